@@ -57,6 +57,7 @@ public:
 
     // A provider that hangs holds up whoever waits for it until he gives up; then he has no answer.
     virtual void giveUp() = 0;
+    virtual bool asksUser() = 0; // one has opened a window of its own, and waits for him
     // For what holds a document while a provider is asked: it is broken off where an answer takes long, and
     // on a worker begins again when the answer is there.
     virtual void askBriefly(const std::function<void()> &operation) = 0;

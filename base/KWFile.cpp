@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>
+#include <mutex>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
@@ -11,6 +12,7 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
+#include <QHash>
 #include <QSaveFile>
 
 bool commitWhole(QSaveFile *file) { return file->flush() && file->commit(); }
@@ -149,4 +151,21 @@ QByteArray fileStamp(const QString &path)
              qint64(file.st_mtim.tv_sec), qint64(file.st_mtim.tv_nsec) })
         stamp += QByteArray::number(part) + ' ';
     return stamp;
+}
+
+QByteArray replaceVersion(const QString &path, const QByteArray &version, const std::function<void()> &write)
+{
+    static std::mutex mutex;
+    static QHash<QString, QByteArray> own; // what this process has written, perhaps while the caller waited
+    const KWFileLock lock(path);
+    const QByteArray now = fileStamp(path);
+    {
+        const std::lock_guard<std::mutex> guard(mutex);
+        if (lock.isTaken() || (now != version && now != own.value(path)))
+            return {};
+    }
+    write();
+    const QByteArray written = fileStamp(path);
+    const std::lock_guard<std::mutex> guard(mutex);
+    return own[path] = written;
 }

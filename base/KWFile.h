@@ -2,6 +2,8 @@
 #ifndef BASE_KWFILE_H
 #define BASE_KWFILE_H
 
+#include <functional>
+
 #include <QByteArray>
 #include <QString>
 
@@ -55,5 +57,9 @@ private:
 };
 // Differs once somebody has written or replaced the file; empty when there is none.
 KW_EXPORT QByteArray fileStamp(const QString &path);
+// Has `write` replace this version of the file, and none that another program has brought since. Answers the
+// new version; empty: it was overtaken, or another program holds the file, and nothing was written.
+KW_EXPORT QByteArray replaceVersion(
+    const QString &path, const QByteArray &version, const std::function<void()> &write);
 
 #endif

@@ -15,7 +15,8 @@
 class KWComponentChannel;
 
 // Belongs to one thread with an event loop. While a call waits for its answer, this loop runs (without clicks
-// and keys), so events arrive and further calls may be made in the middle of it.
+// and keys), so events arrive and further calls may be made in the middle of it. The object carries these out
+// afterwards, or while the first one waits for the user.
 class KW_EXPORT KWComponentObject : public QObject {
     Q_OBJECT
 public:

@@ -34,10 +34,14 @@ static bool isOption(const QString &argument, const char *name)
         && argument.mid(1) == QLatin1String(name);
 }
 
-// One server for each class and display, where its windows are.
+// One server for each class, for each display, where its windows are, and for each store of keys: what it
+// starts finds them as the server does.
 static QByteArray identityOf(const KWComponentClass &type)
 {
-    return type.classId.toUtf8() + ' ' + qgetenv("DISPLAY");
+    QByteArray identity = type.classId.toUtf8();
+    for (const char *place : { "DISPLAY", "SOFTSEAL_STORE", "OESV2_HOME" })
+        identity += ' ' + qgetenv(place);
+    return identity;
 }
 
 static QByteArray socketOf(const KWComponentClass &type)

@@ -20,6 +20,8 @@ public:
     // A method of the class, with arguments of the declared types. The answer is converted; an invalid one is
     // 0, false or empty.
     virtual QVariant call(const QString &method, const QVariantList &arguments) = 0;
+    // Somebody else has a window open in which he waits for the user.
+    virtual bool asksElsewhere() { return false; }
     // Its user has gone. What waits for anybody else returns without an answer.
     virtual void giveUp() { }
 };

@@ -12,7 +12,7 @@
 
 // Each takes room on the stack.
 static const int MaxWaitingCalls = 100;
-static const int EndingMs = 100, PatientEndings = 50;
+static const int EndingMs = 100, PatientEndings = 50, LookMs = 50;
 
 static QJsonObject failure(const QString &why) { return { { "error", why } }; }
 
@@ -22,21 +22,52 @@ KWComponentSession::KWComponentSession(QLocalSocket *socket, const KWComponentFa
 {
     connect(&m_channel, &KWComponentChannel::received, this, &KWComponentSession::onMessage);
     connect(&m_channel, &KWComponentChannel::closed, this, &KWComponentSession::end);
+    connect(&m_look, &QTimer::timeout, this, &KWComponentSession::goOn);
     if (!m_channel.isOpen())
         end();
 }
 
 KWComponentSession::~KWComponentSession() { m_channel.disconnect(this); }
 
+// The window keeps up with its host's whatever the documents do.
 void KWComponentSession::onMessage(const QJsonObject &message)
 {
+    if (m_running > 0 && m_window && message.contains(QLatin1String("window")))
+        return carryOut(message);
+    m_waiting.enqueue(message);
+    goOn();
+}
+
+// One request an event: what the one before has posted comes first.
+void KWComponentSession::goOn()
+{
+    if (!m_waiting.isEmpty() && mayBegin())
+        carryOut(m_waiting.dequeue());
+    if (m_waiting.isEmpty())
+        m_look.stop();
+    else
+        m_look.start(m_running > 0 ? LookMs : 0);
+}
+
+bool KWComponentSession::mayBegin()
+{
+    return m_running == 0
+        || (m_object && (m_object->asksElsewhere() || asksBeside(m_openBefore, m_object.get())));
+}
+
+void KWComponentSession::carryOut(const QJsonObject &request)
+{
+    const auto openBefore = m_openBefore;
+    if (m_object)
+        m_openBefore = openQuestions(m_object.get());
     ++m_running;
     QJsonObject reply = m_running > MaxWaitingCalls
         ? failure(QStringLiteral("too many calls wait for the user"))
-        : answer(message);
+        : answer(request);
     --m_running;
-    if (message.contains(QLatin1String("id")))
-        reply.insert(QStringLiteral("id"), message.value(QLatin1String("id")));
+    m_openBefore = openBefore;
+    if (request.contains(QLatin1String("id")))
+        reply.insert(QStringLiteral("id"), request.value(QLatin1String("id")));
     m_channel.send(reply);
 }
 
@@ -46,6 +77,8 @@ void KWComponentSession::end()
 {
     if (m_running == 0 && QThread::currentThread()->loopLevel() <= 1)
         return deleteLater();
+    m_channel.disconnect(this);
+    m_waiting.clear();
     if (m_object) {
         m_object->seenBy = [] { return false; }; // some ask whether they may close
         m_object->giveUp();

@@ -103,13 +103,21 @@ static void dismiss(const QList<QPointer<QDialog>> &dialogs)
 
 void dismissDialogs(KWServedObject *over) { dismiss(openDialogs(over)); }
 
-// What only shows how far some work is (KWDialog) waits for nobody; to close it would end the work.
-static QList<QPointer<QDialog>> openQuestions(KWServedObject *over)
+// To close what shows how far some work is would end the work.
+QList<QPointer<QDialog>> openQuestions(KWServedObject *over)
 {
     QList<QPointer<QDialog>> open = openDialogs(over);
     const auto asksNothing = [](const QDialog *dialog) { return dialog->property("asksNothing").toBool(); };
     open.erase(std::remove_if(open.begin(), open.end(), asksNothing), open.end());
     return open;
+}
+
+bool asksBeside(const QList<QPointer<QDialog>> &questions, KWServedObject *over)
+{
+    const QList<QPointer<QDialog>> open = openQuestions(over);
+    return std::any_of(open.begin(), open.end(), [&questions](const QPointer<QDialog> &dialog) {
+        return dialog->isModal() && !questions.contains(dialog);
+    });
 }
 
 PlacedWindow::PlacedWindow(KWServedObject *widget, std::function<void()> entered)

@@ -5,11 +5,18 @@
 #include <functional>
 #include <memory>
 
+#include <QDialog>
 #include <QJsonObject>
+#include <QPointer>
 #include <QTimer>
 #include <QWindow>
 
 class KWServedObject;
+
+// What only shows how far some work is (KWDialog) asks nothing.
+QList<QPointer<QDialog>> openQuestions(KWServedObject *over);
+// Whether the user is asked something that is not among these.
+bool asksBeside(const QList<QPointer<QDialog>> &questions, KWServedObject *over);
 
 // As a user who closes them.
 void dismissDialogs(KWServedObject *over);

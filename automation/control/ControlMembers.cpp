@@ -65,6 +65,7 @@ static const ControlMethod methods[] = {
     { "QString getTaggedRect(QString tagId)", "getTaggedRect" },
     { "QString getLogFilePath()", "getLogFilePath" },
     { "QString GetPrinterNames()", "getPrinterNames" },
+    { "void setRibbonXml(QString fileType, QByteArray xml)", "setRibbonXml" },
 };
 // clang-format on
 

@@ -75,6 +75,23 @@ QVariant QuorelReaderAPI::call(const QString &name, const QVariantList &argument
         return getLastMessage();
     const HostCall call(this);
     const ReaderMethod method = methodOf(name);
+    if (method.document != ReaderMethod::Names || arguments.value(0).toString().isEmpty())
+        return carryOut(name, method, arguments);
+    const int latest = ++m_named;
+    m_shownInstead = document();
+    m_wanted = arguments.value(0).toString();
+    m_whyNot = QStringLiteral("正在打开"); // for calls that come while it asks the user
+    const QVariant answer = carryOut(name, method, arguments);
+    if (latest == m_named) {
+        m_shownInstead = answer.toBool() ? nullptr : document();
+        m_whyNot = getLastMessage();
+    }
+    return answer;
+}
+
+QVariant QuorelReaderAPI::carryOut(
+    const QString &name, const ReaderMethod &method, const QVariantList &arguments)
+{
     const QByteArray target = (method.target.isEmpty() ? name : method.target).toLatin1();
     const QVariantList given = method.before + arguments;
     QVariant answer;
@@ -85,9 +102,19 @@ QVariant QuorelReaderAPI::call(const QString &name, const QVariantList &argument
         return answer;
     IKWChildFrame *const shown = document();
     const QString command = QString::fromLatin1(target);
-    if (shown && shown->hasCommand(command))
+    const QString path = given.value(0).toString();
+    const bool savesItself = method.document == ReaderMethod::Saves && shown
+        && (path.isEmpty() || (path == m_wanted && path == shown->infoText(PlainFilePath)));
+    if (savesItself && !path.isEmpty())
+        m_shownInstead = nullptr;
+    const bool isOther = shown && shown == m_shownInstead && method.document != ReaderMethod::GivesUp
+        && !savesItself;
+    if (shown && !isOther && shown->hasCommand(command))
         return shown->invoke(command, given);
-    tellHost(this, shown ? QStringLiteral("这种文档不支持该操作") : QStringLiteral("没有打开的文档"));
+    tellHost(this,
+        isOther     ? QStringLiteral("没有执行：要求打开的文件没有打开。%1").arg(m_whyNot)
+            : shown ? QStringLiteral("这种文档不支持该操作")
+                    : QStringLiteral("没有打开的文档"));
     return method.without;
 }
 
@@ -158,6 +185,8 @@ bool QuorelReaderAPI::Alert(const QString &text)
 }
 
 static IKWOESManager *providers() { return kwGlobal() ? kwGlobal()->oesManager() : nullptr; }
+
+bool QuorelReaderAPI::asksElsewhere() { return providers() && providers()->asksUser(); }
 
 void QuorelReaderAPI::giveUp()
 {

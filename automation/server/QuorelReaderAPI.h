@@ -9,6 +9,7 @@
 class IKWChildFrame;
 class IKWMainWindow;
 class KWBusyMark;
+struct ReaderMethod;
 
 class QuorelReaderAPI : public KWServedObject {
     Q_OBJECT
@@ -24,6 +25,7 @@ public:
     // One of its methods, or, for callers in this process, any operation of the main window or command of
     // the document that shows. Without that window or document the answer is invalid.
     QVariant call(const QString &method, const QVariantList &arguments) override;
+    bool asksElsewhere() override;
     void giveUp() override;
 
     // Methods of the object itself, reached through call().
@@ -77,9 +79,15 @@ protected:
     void resizeEvent(QResizeEvent *event) override;
 
 private:
+    QVariant carryOut(const QString &name, const ReaderMethod &method, const QVariantList &arguments);
     IKWChildFrame *document() const; // whose tab is current
 
     IKWMainWindow *m_reader = nullptr; // null when the reader could not start
+    // Shows where the host's last file did not open. A host that goes on all the same means that file, not
+    // this document; a user who opens another one by himself has what he sees.
+    QPointer<IKWChildFrame> m_shownInstead;
+    QString m_wanted, m_whyNot; // that file, and what stood in its way
+    int m_named = 0;            // files that were to be opened
     QPointer<KWBusyMark> m_busy;
 };
 

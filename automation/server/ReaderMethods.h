@@ -7,6 +7,12 @@
 #include <QVariant>
 
 struct ReaderMethod {
+    enum Document {
+        Means,   // the one that was opened last
+        Names,   // by its first argument, and opens it
+        Saves,   // as Means, but where the user says or in the file that was to open: whichever shows
+        GivesUp, // whichever shows
+    };
     QString declaration;
     // The operation of the main window, or else the command of the document that shows, which answers. Empty:
     // QuorelReaderAPI has a function of the method's own name.
@@ -14,6 +20,7 @@ struct ReaderMethod {
     QVariantList before = {}; // arguments that go there before those of the caller
     // Answered when no document shows, or one that can't do it; invalid: 0, false or empty.
     QVariant without = {};
+    Document document = Means;
 };
 
 const QList<ReaderMethod> &readerMethods();

@@ -11,16 +11,11 @@ static const QString checking = QStringLiteral("正在验证签章，请稍候")
 
 static int statusOf(kwpw_result result)
 {
+    if (kwpw_is_doubt(result))
+        return SignatureDoubtful;
     switch (result) {
     case KWPW_OK:
         return SignatureValid;
-    case KWPW_NO_SIGNED_VALUE:
-    case KWPW_PARTLY_COVERED:
-    case KWPW_UNKNOWN_FORMAT:
-    case KWPW_UNKNOWN_SIGNER:
-    case KWPW_FAILED: // the check did not run to its end
-    case KWPW_NO_MEMORY:
-        return SignatureDoubtful;
     case KWPW_PAGES_CHANGED:
     case KWPW_PART_CHANGED:
     case KWPW_OTHER_DATA:

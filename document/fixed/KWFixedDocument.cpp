@@ -147,7 +147,7 @@ bool KWFixedDocument::importPages(const std::function<kwpw_result()> &change, in
     const QPointer<QObject> alive(this);
     KWProgress progress;
     bool done = false;
-    QString unreadable;
+    QString unreadable, closed;
     int added = 0;
     const auto newNumber = [&](int n) { return n >= position ? n + added : n; };
     const auto steps = [&] {
@@ -157,6 +157,8 @@ bool KWFixedDocument::importPages(const std::function<kwpw_result()> &change, in
         done = result == KWPW_OK;
         if (result == KWPW_PAGE_UNREADABLE)
             unreadable = takeText(kwEngine()->error_message(d->handle(), result));
+        if (result == KWPW_CLOSED)
+            closed = takeText(kwEngine()->error_message(d->handle(), result));
         added = done ? kwEngine()->count_pages(d->handle()) - before : 0;
         if (done)
             d->renumber(newNumber);
@@ -164,6 +166,7 @@ bool KWFixedDocument::importPages(const std::function<kwpw_result()> &change, in
     work(QStringLiteral("正在导入页面..."), steps, &progress);
     if (alive && !done)
         m_lastError = progress.stopped ? QStringLiteral("已停止导入")
+            : !closed.isEmpty()        ? closed
             : !unreadable.isEmpty()    ? QStringLiteral("所选文件的") + unreadable
                                     : QStringLiteral("文件无法读取、已加密或没有所选的页面");
     if (!alive || !finishEdit(done, newNumber))

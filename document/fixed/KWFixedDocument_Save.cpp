@@ -1,10 +1,8 @@
 // Saving, exporting and sending a document.
 #include <functional>
 #include <memory>
-#include <mutex>
 
 #include <QFileInfo>
-#include <QHash>
 #include <QPointer>
 #include <QTemporaryDir>
 #include <QThread>
@@ -117,26 +115,6 @@ bool KWFixedDocument::mayLeave(QString *reason)
     if (QThread::currentThread() == thread())
         m_lastError = why;
     return false;
-}
-
-// Has `write` replace this version of the file, and none that another program has brought since. Answers the
-// new version; empty: it was overtaken, or another program holds the file, and nothing was written.
-static QByteArray replaceVersion(
-    const QString &path, const QByteArray &version, const std::function<void()> &write)
-{
-    static std::mutex mutex;
-    static QHash<QString, QByteArray> own; // what this process has written, perhaps while the caller waited
-    const KWFileLock lock(path);
-    const QByteArray now = fileStamp(path);
-    {
-        const std::lock_guard<std::mutex> guard(mutex);
-        if (lock.isTaken() || (now != version && now != own.value(path)))
-            return {};
-    }
-    write();
-    const QByteArray written = fileStamp(path);
-    const std::lock_guard<std::mutex> guard(mutex);
-    return own[path] = written;
 }
 
 bool KWFixedDocument::save(bool anew)

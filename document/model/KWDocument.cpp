@@ -133,6 +133,8 @@ bool KWDocument::visiblePages(const QString &pages, bool visible, const QString 
     if (m_pageCount == 0)
         return false;
     const QVector<int> named = parsePageDesc(pages);
+    if (!visible && named.isEmpty()) // who hides a page that is not there has hidden none
+        return false;
     std::lock_guard<std::mutex> lock(m_hiddenLock);
     for (int page : named) {
         m_hiddenPages.removeOne(page);

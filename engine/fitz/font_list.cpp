@@ -14,7 +14,6 @@
 #include <unistd.h>
 #include <unordered_map>
 #include <unordered_set>
-#include <utility>
 
 namespace {
 
@@ -24,7 +23,8 @@ struct SharedFile {
 };
 
 std::mutex listMutex;
-FcConfig *config; // as the list was read
+std::unique_ptr<FcConfig, decltype(&FcConfigDestroy)> config{ nullptr,
+    FcConfigDestroy }; // as the list was read
 std::vector<std::unique_ptr<kw_font_face>> faces;
 std::unordered_map<std::string, std::vector<const kw_font_face *>> facesByName;
 std::unordered_set<std::string> knownFaces; // path and index
@@ -99,14 +99,14 @@ int readList()
 {
     if (config)
         return int(faces.size());
-    config = FcInitLoadConfigAndFonts();
+    config.reset(FcInitLoadConfigAndFonts());
     if (!config)
         return 0;
-    addFonts(FcConfigGetFonts(config, FcSetSystem));
+    addFonts(FcConfigGetFonts(config.get(), FcSetSystem));
     const std::string folder = moduleFontFolder();
     if (access(folder.c_str(), R_OK) == 0
-        && FcConfigAppFontAddDir(config, reinterpret_cast<const FcChar8 *>(folder.c_str())))
-        addFonts(FcConfigGetFonts(config, FcSetApplication));
+        && FcConfigAppFontAddDir(config.get(), reinterpret_cast<const FcChar8 *>(folder.c_str())))
+        addFonts(FcConfigGetFonts(config.get(), FcSetApplication));
     return int(faces.size());
 }
 
@@ -175,8 +175,8 @@ int kw_load_system_font_list()
 void kw_look_for_new_fonts()
 {
     std::lock_guard<std::mutex> guard(listMutex);
-    if (config && !FcConfigUptoDate(config)) {
-        FcConfigDestroy(std::exchange(config, nullptr));
+    if (config && !FcConfigUptoDate(config.get())) {
+        config.reset();
         readList();
     }
 }

@@ -2,6 +2,7 @@
 #ifndef ENGINE_FITZ_PAPER_H
 #define ENGINE_FITZ_PAPER_H
 
+#include "engine/fitz/errors.h"
 #include "engine/fitz/fine_device.h"
 
 #include <algorithm>
@@ -25,6 +26,22 @@ template <class Draw> void kw_draw_on(fz_context *ctx, fz_pixmap *pixels, const 
     }
     fz_always(ctx) fz_drop_device(ctx, device);
     fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// What `draw(device, matrix)` shows in the box, as a picture that is fine enough for printers. The rest of it
+// is transparent.
+template <class Draw> fz_image *kw_new_drawn_image(fz_context *ctx, fz_rect box, const Draw &draw)
+{
+    const float finest = 8, longest = 2400, least = 1; // pixels a point, and of a side
+    const float side = std::max({ box.x1 - box.x0, box.y1 - box.y0, least }),
+                scale = std::min(finest, longest / side);
+    const fz_irect size = fz_round_rect(fz_transform_rect(box, fz_scale(scale, scale)));
+    return kw_with(ctx, fz_new_pixmap_with_bbox(ctx, fz_device_rgb(ctx), size, nullptr, 1), fz_drop_pixmap,
+        [&](fz_pixmap *pixels) {
+            fz_clear_pixmap(ctx, pixels);
+            kw_draw_on(ctx, pixels, [&](fz_device *device) { draw(device, fz_scale(scale, scale)); });
+            return fz_new_image_from_pixmap(ctx, pixels, nullptr);
+        });
 }
 
 // From a box of a page to pixels, with its corner at 0, 0.

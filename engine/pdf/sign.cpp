@@ -14,7 +14,7 @@
 #include "engine/pdf/keep_looks.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
-#include "engine/pdf/sign_picture.h"
+#include "engine/pdf/sign_place.h"
 #include "engine/pdf/sign_records.h"
 #include "engine/pdf/sign_rights.h"
 

@@ -41,7 +41,7 @@ kwpw_field *kwpw_template_get_field(kwpw_template *form, int index, char **xml)
         return nullptr;
     kwpw_field *field = form->fields[size_t(index)];
     kwpw_guard(kwpw_owner(form), __func__, [&](fz_context *ctx) {
-        if (fz_buffer *text = xml ? kw_xml_element_to_buffer(ctx, field->element) : nullptr)
+        if (fz_buffer *text = xml ? ofd_field_text(ctx, field) : nullptr)
             kwpw_hand_out(ctx, text, xml);
     });
     return field;

@@ -1,5 +1,8 @@
 // Moving and copying pages, and bringing in pages of other files.
+#include "engine/ofd/edit/history.h"
 #include "engine/ofd/edit/import_pages.h"
+#include "engine/ofd/read/sealed.h"
+#include "engine/ofd/write/version_files.h"
 #include "engine/pdf/copy_outline.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/kind.h"
@@ -136,9 +139,40 @@ kwpw_result kwpw_insert_page_from_file(kwpw_document *doc, const char *file, con
     return importFile(doc, file, pages, position, IMPORT_TAGS);
 }
 
+static bool isHeld(kwpw_document *doc, const std::string &part)
+{
+    return kwpw_ask(doc, __func__, false,
+        [&part](fz_context *ctx, ofd_document *ofd) { return ofd_is_held(ctx, ofd, { part }); });
+}
+
+// Where a seal holds the list of pages, the new ones go into a new version of the document.
 kwpw_result kwpw_append_ofd(kwpw_document *doc, const char *file, const char *pages)
 {
-    return importFile(doc, file, pages, INT_MAX, 0);
+    pagewell *const body = doc && doc->ofd ? doc->ofd->active : nullptr;
+    if (!body || doc->ofd->signatures.empty() || !isHeld(doc, body->doc_root))
+        return importFile(doc, file, pages, INT_MAX, 0);
+    if (isHeld(doc, "/OFD.xml"))
+        return KWPW_CLOSED;
+    const pagewell before = *body;
+    ofd_snapshot *snapshot = nullptr;
+    kwpw_result result = kwpw_run(doc, __func__, [&](fz_context *ctx, ofd_document *ofd) {
+        snapshot = ofd_begin_snapshot(ctx, ofd);
+        return ofd_add_version(ctx, ofd);
+    });
+    if (result == KWPW_OK)
+        result = importFile(doc, file, pages, INT_MAX, 0);
+    if (result != KWPW_OK) {
+        body->versions = before.versions;
+        body->current_version = before.current_version;
+        body->doc_root = before.doc_root;
+        body->named_root = before.named_root;
+    }
+    kwpw_run(doc, __func__, [&](fz_context *ctx, ofd_document *ofd) {
+        if (snapshot)
+            ofd_end_snapshot(ctx, ofd, snapshot, result != KWPW_OK);
+        return 0;
+    });
+    return result;
 }
 
 kwpw_result kwpw_append_ofd_b(kwpw_document *doc, const char *file, const char *pages)

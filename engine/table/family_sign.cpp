@@ -1,9 +1,9 @@
 // Signing.
 #include "crypto/base64.h"
 #include "crypto/sm4crypto.h"
-#include "engine/ofd/sign/gray_seals.h"
+#include "engine/ofd/sign/seal_picture.h"
 #include "engine/ofd/sign/integrity.h"
-#include "engine/ofd/sign/remove.h"
+#include "engine/ofd/sign/signature_entry.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/kind.h"

@@ -7,7 +7,7 @@
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/sealed.h"
 #include "engine/ofd/sign/exchange.h"
-#include "engine/ofd/sign/coverage.h"
+#include "engine/ofd/sign/verify.h"
 #include "engine/ofd/sign/seal_looks.h"
 #include "engine/ofd/sign/signature_entry.h"
 #include "engine/pdf/sign_verify.h"

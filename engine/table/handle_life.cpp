@@ -332,6 +332,7 @@ char *kwpw_error_message(kwpw_document *doc, kwpw_result code)
         { KWPW_IN_USE, "文档被占用" },
         { KWPW_ENCRYPTED, "文档已加密，请先输入口令" },
         { KWPW_FILE_CHANGED, "文件已被其他程序修改" },
+        { KWPW_CLOSED, "文档已被签章封闭，不能再添加页面" },
         { KWPW_NO_SIGNED_VALUE, kw_verdict_text(NO_SIGNED_VALUE) },
         { KWPW_PARTLY_COVERED, kw_verdict_text(PARTLY_COVERED) },
     };

@@ -71,6 +71,7 @@ const kwpw_result KWPW_NO_SIGNED_VALUE = kwpw_result(0x80002006);
 const kwpw_result KWPW_PARTLY_COVERED = kwpw_result(0x80002007);
 const kwpw_result KWPW_UNKNOWN_SIGNER = kwpw_result(0x80002008); // all is well but for who that is
 const kwpw_result KWPW_SEAL_UNSEEN = kwpw_result(0x80002009);    // the page has no room for it, or hides it
+const kwpw_result KWPW_CLOSED = kwpw_result(0x8000200a);         // by a seal that allows no change
 const kwpw_result KWPW_NAME_EXISTS = kwpw_result(0x80004002);
 
 // What a valid signature leaves open, as bits: somebody may have changed it since.
@@ -110,6 +111,13 @@ enum kwpw_verdict {
     KWPW_UNKNOWN_FORMAT = 306, // nobody here can check it
     KWPW_OTHER_DATA = 311,     // it belongs to another document
 };
+
+// Whether that answer leaves a doubt: nothing speaks against the signature, but not all could be found out.
+constexpr bool kwpw_is_doubt(kwpw_result answer)
+{
+    return answer == KWPW_NO_SIGNED_VALUE || answer == KWPW_PARTLY_COVERED || answer == KWPW_UNKNOWN_FORMAT
+        || answer == KWPW_UNKNOWN_SIGNER || answer == KWPW_FAILED || answer == KWPW_NO_MEMORY;
+}
 
 // Of sign_get_timestamp_state, beside 0 for a good one, -1 and 1 for none. All else is bad.
 enum { KWPW_TIMESTAMP_UNCONFIRMED = 2 }; // a sound one, of an authority that nobody here knows

@@ -7,6 +7,7 @@
 #include "base/KWSecret.h"
 #include "platform/oes/Exports.h"
 #include "platform/softseal/Component.h"
+#include "platform/softseal/CustomFields.h"
 #include "platform/softseal/SealRecord.h"
 #include "seal/format/ESealGM.h"
 #include "seal/format/eSeal.h"
@@ -45,7 +46,9 @@ static int makeHandwrittenSeal(SoftSealEntry *seal)
 {
     QByteArray reply;
     ComponentReply drawing;
-    int code = runComponent("yHandwriting", "{}", &reply);
+    // At another program's counter the next customer writes at the same desk.
+    const bool isHosted = customField("SoftType") == "04";
+    int code = runComponent("yHandwriting", isHosted ? R"({"Templates":"0"})" : "{}", &reply);
     if (code != SoftOk)
         return code == SoftCancelled ? SoftCancelled : SoftNoWindow;
     code = readReply(&reply, &drawing);

@@ -27,7 +27,7 @@
 static const char leftReply[] = R"( {"code":0,"ID":"","Password":"","Type":"","Operation":"Exit"})";
 static const double density = 4; // of the picture, for the printer
 
-HandwritingWindow::HandwritingWindow()
+HandwritingWindow::HandwritingWindow(bool withTemplates)
     : m_view(new yHandWritingView)
     , m_tools(new QButtonGroup(this))
     , m_color(new ColorCombox)
@@ -51,7 +51,7 @@ HandwritingWindow::HandwritingWindow()
     inFrame->addWidget(m_view);
     column->addLayout(newTools());
     column->addWidget(frame, 0, Qt::AlignCenter);
-    column->addLayout(newButtons());
+    column->addLayout(newButtons(withTemplates));
     setContentWidget(content);
     connect(m_view, &yHandWritingView::OnDrawModeChange, this, &HandwritingWindow::showMode);
     connect(m_templates, &TemplateList::chosen, this, &HandwritingWindow::loadTemplate);
@@ -103,22 +103,24 @@ static QPushButton *newButton(const char *text)
     return button;
 }
 
-QHBoxLayout *HandwritingWindow::newButtons()
+QHBoxLayout *HandwritingWindow::newButtons(bool withTemplates)
 {
-    QPushButton *keep = newButton("设为模板"), *templates = newButton("签名模板"), *clear = newButton("清空"),
-                *cancel = newButton("取消"), *ok = newButton("确定");
+    QPushButton *clear = newButton("清空"), *cancel = newButton("取消"), *ok = newButton("确定");
     ok->setObjectName(QStringLiteral("dlgOK"));
     ok->setDefault(true);
     cancel->setObjectName(QStringLiteral("dlgClose"));
-    connect(keep, &QPushButton::clicked, this, &HandwritingWindow::keepAsTemplate);
-    connect(templates, &QPushButton::clicked, this, [=] { m_templates->openOver(templates); });
     connect(clear, &QPushButton::clicked, m_view, &yHandWritingView::ClearAll);
     connect(cancel, &QPushButton::clicked, this, &HandwritingWindow::reject);
     connect(ok, &QPushButton::clicked, this, &HandwritingWindow::accept);
     auto *row = new QHBoxLayout;
     row->setSpacing(dpiScaled(10));
-    row->addWidget(keep);
-    row->addWidget(templates);
+    if (withTemplates) {
+        QPushButton *keep = newButton("设为模板"), *templates = newButton("签名模板");
+        connect(keep, &QPushButton::clicked, this, &HandwritingWindow::keepAsTemplate);
+        connect(templates, &QPushButton::clicked, this, [=] { m_templates->openOver(templates); });
+        row->addWidget(keep);
+        row->addWidget(templates);
+    }
     row->addStretch(1);
     for (QPushButton *button : { clear, cancel, ok })
         row->addWidget(button);

@@ -16,7 +16,8 @@ struct DrawingStyle;
 class HandwritingWindow : public KWDialog {
     Q_OBJECT
 public:
-    HandwritingWindow();
+    // Without templates, each who writes leaves nothing for the next.
+    explicit HandwritingWindow(bool withTemplates = true);
     ~HandwritingWindow() override;
 
     static QByteArray exitReply(); // for the caller, when the user has closed the window
@@ -32,7 +33,7 @@ protected:
 
 private:
     QHBoxLayout *newTools();
-    QHBoxLayout *newButtons();
+    QHBoxLayout *newButtons(bool withTemplates);
     void makeStyleFields();
     void showMode(DrawMode mode);
     void showStyle();

@@ -2,6 +2,7 @@
 // serves to keep templates.
 #include <QTimer>
 
+#include "base/CJsonObject.h"
 #include "programs/common/ChildChannel.h"
 #include "programs/common/ProgramStart.h"
 #include "programs/yHandwriting/HandwritingWindow.h"
@@ -12,8 +13,9 @@ int main(int argc, char **argv)
     KWApplication app(argc, argv);
     prepareProgram();
     ChildChannel channel(argc, argv);
-    channel.request(); // it says nothing that matters here
-    HandwritingWindow window;
+    neb::CJsonObject request;
+    request.Parse(channel.request().toStdString());
+    HandwritingWindow window(request("Templates") != "0");
     QObject::connect(&window, &HandwritingWindow::written, &window, [&](const QByteArray &reply) {
         channel.reply(reply);
         if (!channel.isNamed()) // no caller ends it

@@ -1,5 +1,7 @@
 #include "reader/mainframe/HttpRequest.h"
 
+#include <utility>
+
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <QRegularExpression>
@@ -137,8 +139,10 @@ bool HttpRequest::perform(const std::function<bool(const HttpAnswer &, const cha
 bool HttpRequest::run()
 {
     if (targetPath.empty()) {
+        const int headSize = 8; // the first piece tells what comes
         size_t received = 0;
-        return perform([this, &received](const HttpAnswer &told, const char *bytes, size_t count) {
+        QByteArray head;
+        const bool done = perform([&](const HttpAnswer &told, const char *bytes, size_t count) {
             received += count;
             tooLarge = received > size_t(INT_MAX) / 2;
             if (tooLarge)
@@ -146,12 +150,17 @@ bool HttpRequest::run()
             const bool isWanted = told.status / 100 == 2;
             if (keepsAnswer || !isWanted)
                 answer.append(bytes, int(count));
-            if (onPiece && isWanted) {
-                nameAnswer(told);
-                onPiece(QByteArray(bytes, int(count)));
-            }
+            if (!onPiece || !isWanted)
+                return true;
+            nameAnswer(told);
+            head.append(bytes, int(count));
+            if (received >= size_t(headSize))
+                onPiece(std::exchange(head, QByteArray()));
             return true;
         });
+        if (!head.isEmpty())
+            onPiece(head);
+        return done;
     }
     // The file appears under its name when it is whole.
     QSaveFile file(QString::fromStdString(targetPath));

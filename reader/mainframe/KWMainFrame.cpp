@@ -23,6 +23,7 @@
 #include "reader/mainframe/KWSetting.h"
 #include "reader/mainframe/WindowBorder.h"
 #include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/ribbon/KWFrameRibbon.h"
 #include "ui/view/CopyGate.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWNavigationBar.h"
@@ -421,6 +422,9 @@ static void acceptAsCopy(QDropEvent *event)
 
 void KWMainFrame::dragEnterEvent(QDragEnterEvent *event)
 {
+    auto *frame = qobject_cast<IKWFixedChildFrame *>(currentChildFrame());
+    if (!offersMenu(this, frame ? frame->ribbonBar() : nullptr))
+        return;
     for (const QUrl &url : event->mimeData()->urls()) {
         if (url.isLocalFile())
             return acceptAsCopy(event);

@@ -107,6 +107,7 @@ private:
     QString askForFile();
     bool isFull() const;
     bool showOpenDocument(const QString &name);
+    IKWDocument *documentOf(IKWChildFrame *frame);
     bool showsItsFile(IKWChildFrame *frame); // as it is now
     bool showFrame(const QString &name);
     bool openDocument(const QString &name, const QByteArray *content);

@@ -96,6 +96,14 @@ bool KWMainFrame::openFile(const QString &path)
     if (name.isEmpty())
         return false;
     if (showOpenDocument(name)) {
+        // A host that names a file means what stands in it, not what was written onto its pages since.
+        IKWDocument *open = documentOf(currentChildFrame());
+        if (isHostCalling() && open && open->isModified() && !open->isOnlyDamaged()) {
+            tellHost(this,
+                QStringLiteral("文件已经打开，其中有尚未保存的修改，关闭后才能重新打开\n%1")
+                    .arg(withoutLogin(name)));
+            return false;
+        }
         if (!m_embedded || showsItsFile(currentChildFrame())) {
             offerReload();
             return true;
@@ -140,10 +148,15 @@ bool KWMainFrame::showOpenDocument(const QString &name)
     return showFrame(name) || (open && showFrame(open->filePath()));
 }
 
+IKWDocument *KWMainFrame::documentOf(IKWChildFrame *frame)
+{
+    return m_manager->docManager()->findDocument(frame->infoText(DocumentPath));
+}
+
 // Hosts write one paper after the other into the same file: who names it again means the new one.
 bool KWMainFrame::showsItsFile(IKWChildFrame *frame)
 {
-    IKWDocument *document = m_manager->docManager()->findDocument(frame->infoText(DocumentPath));
+    IKWDocument *document = documentOf(frame);
     return !document || document->foreignFile().isEmpty();
 }
 

@@ -4,6 +4,7 @@
 #include <QLabel>
 #include <QMetaMethod>
 #include <QTemporaryDir>
+#include <QTest>
 #include <QTimer>
 #include <gtest/gtest.h>
 
@@ -11,7 +12,9 @@
 #include "automation/server/ReaderMethods.h"
 #include "tests/document/sample_files.h"
 #include "ui/frame/IKWChildFrame.h"
+#include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWMessageBox.h"
 
@@ -89,10 +92,48 @@ TEST_F(Methods, OpenWhatTheFileHoldsNow)
 
     const QVariantList mark{ 1, 1, "w", 30, 40, 0, false, 0, 0, "", "#ff0000", 0, 1. };
     ASSERT_TRUE(reader.call("AddWaterMark", mark).toBool());
-    EXPECT_TRUE(reader.openFile(folder.filePath("current.ofd"), false)) << "nobody else has written it";
-    EXPECT_FALSE(reader.openFile(write("current.ofd", ofdOf({ "third customer" })), false))
+    EXPECT_EQ(reader.call("openFile", { folder.filePath("current.ofd"), false }), false)
+        << "the file has no such mark";
+    EXPECT_TRUE(reader.call("getLastMessage", {}).toString().contains("尚未保存"));
+    EXPECT_FALSE(reader.call("getPageCount", {}).isValid()) << "of the file that did not open";
+    EXPECT_EQ(reader.call("openFile", { write("current.ofd", ofdOf({ "third customer" })), false }), false)
         << "the mark would be lost";
-    EXPECT_EQ(reader.call("getPageCount", {}), 2);
+    EXPECT_FALSE(reader.call("saveFile", { folder.filePath("next customer.ofd") }).toBool());
+    reader.call("setSaveRight", { 0 });
+    EXPECT_EQ(reader.call("closeFile", {}), true);
+    EXPECT_EQ(reader.call("openFile", { folder.filePath("current.ofd"), false }), true);
+    EXPECT_EQ(reader.call("getPageCount", {}), 1);
+
+    // What a user has written into it is not lost: the host's button for saving works on.
+    ASSERT_TRUE(reader.call("AddWaterMark", mark).toBool());
+    EXPECT_EQ(reader.call("openFile", { folder.filePath("current.ofd"), false }), false);
+    EXPECT_EQ(reader.call("saveFile", { folder.filePath("current.ofd") }), true);
+    EXPECT_EQ(reader.call("getPageCount", {}), 1);
+}
+
+// Else the host's next call reaches what its customer has opened.
+TEST_F(Methods, LeaveTheUserNoKeysOfAHiddenMenu)
+{
+    const QByteArray ribbon = "<KWRibbonBar><KWRibbonTabBar><KWRibbonTab id='t' name='t' "
+                              "text='t'><KWRibbonGroup>"
+                              "<KWRibbonButton id='ribb_btn_stamp_handwriting_sign' text='s'/>"
+                              "</KWRibbonGroup></KWRibbonTab></KWRibbonTabBar></KWRibbonBar>";
+    const auto closesByKey = [this] {
+        open("a.ofd", ofdOf({ "one" }));
+        auto *frame = qobject_cast<IKWFixedChildFrame *>(
+            reader.findChild<IKWMainWindow *>()->currentChildFrame());
+        QTest::keyClick(frame->getView(), Qt::Key_W, Qt::ControlModifier);
+        return reader.call("getisOpen", {}) == 0;
+    };
+    EXPECT_TRUE(closesByKey());
+    for (const char *part : { "w_menu", "w_tool" }) {
+        reader.call("setCompositeVisible", { part, false });
+        EXPECT_FALSE(closesByKey()) << part;
+        reader.call("setCompositeVisible", { part, true });
+    }
+    EXPECT_TRUE(reader.closeFile());
+    reader.call("setRibbonXml", { "ofd", ribbon });
+    EXPECT_FALSE(closesByKey()) << "a ribbon without a menu";
 }
 
 TEST_F(Methods, TellTheHostWhyTheyFailedWhereAUserLooksOn)

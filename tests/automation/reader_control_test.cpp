@@ -46,7 +46,7 @@ protected:
 TEST_F(ReaderControl, AsksTheServerOnlyForWhatItHas)
 {
     const KWComponentClass server = QuorelReaderAPI::type();
-    EXPECT_EQ(CQuorelReaderCtrl::type().methods.size(), 61);
+    EXPECT_EQ(CQuorelReaderCtrl::type().methods.size(), 62);
     for (const KWComponentMember &member : CQuorelReaderCtrl::type().methods) {
         const KWComponentMember *asked = server.method(controlMethod(member.number).serverMember);
         ASSERT_TRUE(asked) << qPrintable(member.name);

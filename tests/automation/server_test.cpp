@@ -103,6 +103,15 @@ TEST_F(Server, ArgumentsAreConvertedOrRefused)
     EXPECT_EQ(KWComponentObject::create("{00000000-9AE9-4564-BF3E-9596E97A65B0}"), nullptr);
 }
 
+TEST_F(Server, HostsWithOtherKeysHaveAnotherServer)
+{
+    const PlainHost one;
+    qputenv("SOFTSEAL_STORE", folder.filePath("store").toUtf8());
+    const PlainHost other;
+    qunsetenv("SOFTSEAL_STORE");
+    EXPECT_NE(one.socket.fullServerName(), other.socket.fullServerName());
+}
+
 TEST_F(Server, NonsenseEndsOnlyItsOwnConnection)
 {
     PlainHost good, bad;
@@ -211,6 +220,49 @@ TEST_F(Server, TwoUsersChangeOneFileAndNeitherLosesHisWork)
     EXPECT_FALSE(ask(*second, "saveFile", { file }).toBool()) << "nobody said that the other's may go";
     EXPECT_EQ(content(), kept);
     EXPECT_TRUE(ask(*second, "saveFile", { folder.filePath("b.ofd") }).toBool());
+}
+
+// The host awaits no answer, and goes on after each refusal as if there were none.
+TEST_F(Server, EachCustomerGetsHisOwnPaperOrNone)
+{
+    PlainHost host;
+    host.ask(R"({"create": "QuorelReaderAPI"})");
+    const QString form = write("form.ofd", ofdOf({ "contract" }));
+    const auto customer = [](int i) { return QString("Customer%1.").arg(i); };
+    const auto paper = [this](int i) { return folder.filePath(QString("%1.ofd").arg(i)); };
+    const auto send = [&host](int id, const char *method, const QJsonArray &arguments) {
+        host.send(QJsonDocument(QJsonObject{ { "id", id }, { "call", method }, { "args", arguments } })
+                      .toJson(QJsonDocument::Compact));
+    };
+    const int customers = 12, withoutForm = 3, withoutPlace = 6, answers = 4;
+    for (int i = 0; i < customers; ++i) {
+        send(i, "openFile", { i == withoutForm ? "/no/form.ofd" : form, false });
+        send(i, "AddWaterMark", { 1, 1, customer(i), 100, 40, 0, false, 0, 0, "", "#ff0000", 0, 1. });
+        send(i, "saveFile", { i == withoutPlace ? "/no/such/folder/a.ofd" : paper(i) });
+        send(i, i == withoutPlace + 2 ? "setSaveRight" : "getPageCount",
+            i == withoutPlace + 2 ? QJsonArray{ 0 } : QJsonArray());
+        send(i, "closeFile", {});
+    }
+    for (int i = 0; i < customers; ++i) {
+        QList<QJsonValue> said;
+        for (int answer = 0; answer <= answers; ++answer) {
+            const QJsonObject message = host.answer();
+            EXPECT_EQ(message["id"], i) << "one after the other";
+            said.append(message["result"]);
+        }
+        // Until its host gives them up, the unsaved changes of one customer keep the form from the next.
+        const bool refused = i == withoutForm || (i >= withoutPlace && i <= withoutPlace + 2);
+        EXPECT_EQ(said[2], !refused) << i;
+        EXPECT_EQ(QFile::exists(paper(i)), !refused) << i;
+        if (refused)
+            continue;
+        QProcess unzip;
+        unzip.start("unzip", { "-p", paper(i) });
+        unzip.waitForFinished();
+        const QString content = QString::fromUtf8(unzip.readAll());
+        EXPECT_EQ(content.count("Customer"), content.count(customer(i))) << i;
+        EXPECT_TRUE(content.contains(customer(i))) << i;
+    }
 }
 
 // A method that asks the user goes on when its caller is gone, and the server goes when nobody is left.

@@ -331,6 +331,7 @@ TEST_P(PagedDocument, ReadsPageDescriptions)
 TEST_P(PagedDocument, CoversHiddenPages)
 {
     OpenDocument document(file({ "one", "two" }));
+    EXPECT_FALSE(document->visiblePages("7", false, QString()));
     EXPECT_TRUE(document->visiblePages("2", false, QString()));
     EXPECT_TRUE(document->getPageImage(2, QRectF()).isNull());
     EXPECT_TRUE(document->visiblePages("2", false, "禁止查看"));

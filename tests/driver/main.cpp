@@ -1,16 +1,37 @@
 // engine-driver: tries the document engine from the command line, through its table alone.
-// Answers 0 when done, else 1 and one line on standard error.
+// Answers 0 when done, else a code of its own for each kind of failure and one line on standard error.
+#include "base/KWFile.h"
 #include "tests/driver/driver.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <ctime>
-#include <stdexcept>
+#include <fcntl.h>
+#include <filesystem>
+#include <map>
+#include <regex>
+#include <sstream>
+#include <unistd.h>
 
 kwpw_ops *ops;
 
-void fail(const std::string &reason) { throw std::runtime_error(reason); }
+void fail(const std::string &reason, ExitCode code)
+{
+    static const struct {
+        int error;
+        ExitCode code;
+    } causes[] = { { ENOSPC, NoRoom }, { EDQUOT, NoRoom }, { EFBIG, NoRoom }, { ENOENT, NoPlace },
+        { ENOTDIR, NoPlace }, { EISDIR, NoPlace }, { EACCES, NoPlace }, { EPERM, NoPlace },
+        { EROFS, NoPlace } };
+    for (const auto &cause : causes) {
+        if (code == Failed && reason.find(strerror(cause.error)) != std::string::npos)
+            code = cause.code;
+    }
+    throw Failure(reason, code);
+}
 
 std::string message(kwpw_document *doc, kwpw_result code)
 {
@@ -34,15 +55,18 @@ static std::string today()
 }
 
 Document::Document(const std::string &name, Right right, bool may_be_locked)
+    : name(name)
+    , version(fileStamp(QString::fromStdString(name)))
 {
     const kwpw_result result = ops->open_document(name.c_str(), &handle, 0);
     if (result != KWPW_OK)
-        fail(name + ": " + message(nullptr, result));
-    if (ops->document_encrypt_type(handle) > 0 && ops->count_pages(handle) <= 0) {
+        fail(name + ": " + message(nullptr, result), Unreadable);
+    const int protection = ops->document_encrypt_type(handle);
+    if (protection == KWPW_PROTECTED || (protection > 0 && ops->count_pages(handle) <= 0)) {
         if (may_be_locked)
             return;
         ops->close_document(handle); // else it would seem to have neither text nor signatures
-        fail(name + ": " + message(nullptr, KWPW_ENCRYPTED));
+        fail(name + ": " + message(nullptr, KWPW_ENCRYPTED), Unreadable);
     }
     char first[30] = "", last[30] = "";
     ops->get_perm_valid_start(handle, first, sizeof first - 1);
@@ -57,6 +81,24 @@ Document::Document(const std::string &name, Right right, bool may_be_locked)
         return;
     ops->close_document(handle);
     fail(name + (holds ? ": the document does not permit this" : ": the document is not valid today"));
+}
+
+static bool isSameFile(const std::string &one, const std::string &other)
+{
+    std::error_code ignored;
+    return std::filesystem::equivalent(one, other, ignored);
+}
+
+void Document::saveAs(const std::string &path) const
+{
+    if (!isSameFile(name, path))
+        return check(ops->save_document_as(handle, path.c_str()));
+    kwpw_result result = KWPW_FAILED;
+    const QByteArray written = replaceVersion(
+        QString::fromStdString(path), version, [&] { result = ops->save_document_as(handle, path.c_str()); });
+    if (written.isEmpty())
+        fail(path + ": another program has changed the file", Overtaken);
+    check(result);
 }
 
 class Page {
@@ -81,8 +123,27 @@ int toNumber(const std::string &text)
     char *end = nullptr;
     const long number = strtol(text.c_str(), &end, 10);
     if (text.empty() || *end || number < -1000000 || number > 1000000)
-        fail("not a number: " + text);
+        fail("not a number: " + text, BadUsage);
     return int(number);
+}
+
+void checkFolder(const std::string &file)
+{
+    const std::filesystem::path folder = std::filesystem::absolute(file).parent_path();
+    if (access(folder.c_str(), W_OK) != 0)
+        fail(folder.string() + ": " + strerror(errno));
+}
+
+void checkPages(const std::string &text, int count)
+{
+    static const std::regex list("all|odd|even|\\*|(\\d+|N)(-(\\d+|N))?([,;](\\d+|N)(-(\\d+|N))?)*");
+    if (!std::regex_match(text, list))
+        fail("no list of pages such as 1,3-5: " + text, BadUsage);
+    std::istringstream numbers(std::regex_replace(text, std::regex("\\D+"), " "));
+    for (std::string number; numbers >> number;) {
+        if (toNumber(number) < 1 || toNumber(number) > count)
+            fail("there is no page " + number, NoPlace);
+    }
 }
 
 void print(const Json &json)
@@ -205,6 +266,19 @@ static void text(const Arguments &arguments)
     }
 }
 
+bool holds(const Document &doc, const std::string &words)
+{
+    for (int number = 1; number <= ops->count_pages(doc); ++number) {
+        const Page page(doc, number);
+        const Text text(doc, page);
+        kwpw_hit *const first = ops->search_text(doc, text, words.c_str(), 0, 0, 0);
+        ops->search_drop_hits(doc, first);
+        if (first)
+            return true;
+    }
+    return false;
+}
+
 // [{"page":1,"boxes":[[x0,y0,x1,y1]]}], a box for each text object that a hit touches.
 static void find(const Arguments &arguments)
 {
@@ -236,37 +310,54 @@ static void find(const Arguments &arguments)
     print(hits);
 }
 
-static void pages(const Arguments &arguments)
+// What breaks the seals of the document is done only when asked to.
+static void pages(const Arguments &given)
 {
+    Arguments arguments = given;
+    const bool breaks = arguments.back() == "--break-seals";
+    if (breaks)
+        arguments.pop_back();
+    const std::string &action = arguments.size() > 2 ? arguments[2] : given[0];
+    static const std::map<std::string, std::pair<size_t, size_t>> actions = { { "move", { 5, 5 } },
+        { "copy", { 5, 5 } }, { "delete", { 4, 4 } }, { "insert", { 4, 5 } } };
+    const auto known = actions.find(action);
+    if (known == actions.end() || arguments.size() < known->second.first
+        || arguments.size() > known->second.second)
+        fail("neither move FROM TO, copy PAGES TO, delete PAGE nor insert PAGE [FILE]", BadUsage);
     const Document doc(arguments[0], &kwpw_ops::get_perm_edit);
-    const std::string &action = arguments[2];
-    const auto number = [&](size_t index) {
-        return arguments.size() > index ? toNumber(arguments[index])
-                                        : (fail(action + ": a page is missing"), 0);
+    const int count = ops->count_pages(doc);
+    const auto number = [&](size_t index, int most) {
+        const int page = toNumber(arguments[index]);
+        if (page < 1 || page > most)
+            fail("there is no page " + arguments[index], NoPlace);
+        return page;
     };
-    if (action == "move")
-        doc.check(ops->move_page_to(doc, number(3), number(4)));
-    else if (action == "copy")
-        doc.check(ops->copy_pages_to(doc, number(4) ? arguments[3].c_str() : "", number(4)));
-    else if (action == "delete")
-        doc.check(ops->delete_page(doc, number(3)));
-    else if (action == "insert" && arguments.size() > 4) {
+    if (!breaks && ops->get_sign_list(doc))
+        fail(arguments[0] + ": this would break its seals; --break-seals does it all the same",
+            WouldBreakSeals);
+    if (action == "move") {
+        doc.check(ops->move_page_to(doc, number(3, count), number(4, count)));
+    } else if (action == "copy") {
+        checkPages(arguments[3], count);
+        doc.check(ops->copy_pages_to(doc, arguments[3].c_str(), number(4, count + 1)));
+    } else if (action == "delete") {
+        doc.check(ops->delete_page(doc, number(3, count)));
+    } else if (arguments.size() > 4) {
         const Document source(arguments[4], &kwpw_ops::get_perm_export);
         useSealJudge();
-        doc.check(ops->insert_page_from_file(doc, arguments[4].c_str(), nullptr, number(3)));
-    } else if (action == "insert") {
-        kwpw_page *page = ops->insert_default_page(doc, number(3));
+        doc.check(ops->insert_page_from_file(doc, arguments[4].c_str(), nullptr, number(3, count + 1)));
+    } else {
+        kwpw_page *page = ops->insert_default_page(doc, number(3, count + 1));
         doc.check(page ? KWPW_OK : KWPW_FAILED);
         ops->drop_page(page);
-    } else
-        fail("unknown action " + action);
-    doc.check(ops->save_document_as(doc, arguments[1].c_str()));
+    }
+    doc.saveAs(arguments[1]);
 }
 
 static void save(const Arguments &arguments)
 {
     const Document doc(arguments[0], &kwpw_ops::get_perm_export, true);
-    doc.check(ops->save_document_as(doc, arguments[1].c_str()));
+    doc.saveAs(arguments[1]);
 }
 
 static void convert(const Arguments &arguments)
@@ -274,6 +365,8 @@ static void convert(const Arguments &arguments)
     const Document doc(arguments[0], &kwpw_ops::get_perm_export);
     const std::string &target = arguments[1];
     const std::string suffix = target.substr(std::min(target.size(), target.rfind('.')));
+    if (arguments.size() > 2)
+        checkPages(arguments[2], ops->count_pages(doc));
     useSealJudge();
     // A copy of a whole package keeps what masks cover, one of its pages doesn't.
     const std::string all = ops->document_has_screen_masks(doc) ? "1-" + std::to_string(ops->count_pages(doc))
@@ -281,32 +374,44 @@ static void convert(const Arguments &arguments)
     const kwpw_result result = ops->document_convert_range(
         doc, target.c_str(), suffix.c_str(), 1, arguments.size() > 2 ? arguments[2].c_str() : all.c_str(), 0);
     if (result == KWPW_EMPTY_DOCUMENT) // hardly ever on purpose
-        fail(arguments[0] + ": 没有可以读取的页，文件可能已损坏");
+        fail(arguments[0] + ": 没有可以读取的页，文件可能已损坏", Unreadable);
     doc.check(result);
+}
+
+template <void (*run)(const Arguments &)> static ExitCode done(const Arguments &arguments)
+{
+    run(arguments);
+    return Done;
 }
 
 static const struct {
     const char *name;
     size_t least, most; // arguments
     const char *usage;
-    void (*run)(const Arguments &arguments);
+    ExitCode (*run)(const Arguments &arguments);
 } commands[] = {
-    { "info", 1, 1, "FILE", info },
-    { "text", 1, 2, "FILE [PAGE]", text },
-    { "find", 2, 2, "FILE TEXT", find },
-    { "pages", 4, 5, "FILE OUT move FROM TO | copy PAGES TO | delete PAGE | insert PAGE [FILE]", pages },
-    { "convert", 2, 3, "FILE OUT [PAGES]", convert },
-    { "save", 2, 2, "FILE OUT", save },
-    { "seals", 0, 0, "", seals },
+    { "info", 1, 1, "FILE", done<info> },
+    { "text", 1, 2, "FILE [PAGE]", done<text> },
+    { "find", 2, 2, "FILE TEXT", done<find> },
+    { "pages", 4, 6,
+        "FILE OUT move FROM TO | copy PAGES TO | delete PAGE | insert PAGE [FILE]  [--break-seals]",
+        done<pages> },
+    { "convert", 2, 3, "FILE OUT [PAGES]", done<convert> },
+    { "save", 2, 2, "FILE OUT", done<save> },
+    { "seals", 0, 0, "", done<seals> },
     { "sign", 4, 30,
-        "FILE OUT --seal ID [--size W,H mm] (--pages 1,3 --at X,Y | --cross STYLE [--side N] [--first RATIO] "
-        "[--split N] [--ratios 1-0.5,2-0.5] [--at Y] | --keyword TEXT [--pages 1,3] [--only-first]) "
-        "[--closed]\n"
+        "FILE OUT --seal ID [--size W,H] [--closed]\n"
+        "              --pages 1,3 --at X,Y\n"
+        "            | --keyword TEXT [--pages 1,3] [--only-first]\n"
+        "            | --cross STYLE [--side N] [--first RATIO] [--split N] [--ratios 1-0.5,2-0.5] [--at Y]\n"
         "       engine-driver sign FILE OUT --certificate ID\n"
-        "The PIN is the first line of standard input.",
-        sign },
+        "         The PIN is the first line of standard input. --size is in mm. --at is the seal's middle: "
+        "in\n"
+        "         pixels of 96 to the inch from the page's top left corner, or in parts of the page "
+        "(0.5,0.9).",
+        done<sign> },
     { "verify", 1, 1, "FILE", verify },
-    { "png", 3, 4, "FILE PAGE OUT.png [DPI]", png },
+    { "png", 3, 4, "FILE PAGE OUT.png [DPI]", done<png> },
 };
 
 static std::string usage()
@@ -314,36 +419,67 @@ static std::string usage()
     std::string text = "usage:";
     for (const auto &command : commands)
         text += "\n       engine-driver " + std::string(command.name) + " " + command.usage;
-    return text;
+    return text + R"(
+exit codes:
+        0 done; verify: all signatures are good
+        1 failed for another reason than these
+        2 unknown command, option or value: nothing was done
+        3 verify: a signature is doubtful, and none wrong
+        4 verify: a signature is wrong
+        5 verify: there is no signature
+        6 the file cannot be read: it is missing, damaged or needs a password
+        7 the PIN was refused. Stop here: ten wrong ones in a row lock the key
+        8 the disk is full
+        9 there is no such folder, page, text or seal
+       10 another program has changed the file meanwhile: nothing was written
+       11 the change would break the document's seals: nothing was written)";
 }
 
 static void ignoreLog(const char *, ...) { }
 
+// Else the first files that are opened get the numbers: a document would be read as the PIN, and written as
+// the answer.
+static void fillStandardFiles()
+{
+    for (const int file : { STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO }) {
+        if (fcntl(file, F_GETFD) < 0)
+            open("/dev/null", file == STDOUT_FILENO ? O_RDONLY : O_RDWR); // what is written there is lost
+    }
+}
+
+static ExitCode run(const std::string &name, const Arguments &arguments)
+{
+    for (const auto &command : commands) {
+        if (name != command.name)
+            continue;
+        if (arguments.size() < command.least || arguments.size() > command.most)
+            fail("usage: engine-driver " + name + " " + command.usage, BadUsage);
+        const ExitCode code = command.run(arguments);
+        if (fflush(stdout) != 0 || ferror(stdout))
+            fail("the answer cannot be written", NoRoom);
+        return code;
+    }
+    fail(usage(), BadUsage);
+}
+
 int main(int count, char **values)
 {
+    fillStandardFiles();
     kwpw_load(&ops);
     ops->set_log_callback(ignoreLog);
     ops->library_init(0, 0); // fonts are listed when a page asks for one
     ops->library_set_option_a(2);
 
-    const std::string name = count > 1 ? values[1] : "";
-    const Arguments arguments(values + (count > 1 ? 2 : count), values + count);
-    int result = 1;
+    int code = Failed;
     try {
-        for (const auto &command : commands) {
-            if (name != command.name)
-                continue;
-            if (arguments.size() < command.least || arguments.size() > command.most)
-                fail("usage: engine-driver " + name + " " + command.usage);
-            command.run(arguments);
-            result = 0;
-        }
-        if (result)
-            fail(usage());
+        code = run(count > 1 ? values[1] : "", Arguments(values + (count > 1 ? 2 : count), values + count));
+    } catch (const Failure &failure) {
+        fprintf(stderr, "%s\n", failure.what());
+        code = failure.code;
     } catch (const std::exception &error) {
         fprintf(stderr, "%s\n", error.what());
     }
     ops->library_release();
     kwpw_unload();
-    return result;
+    return code;
 }

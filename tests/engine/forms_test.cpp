@@ -1,3 +1,4 @@
+#include "tests/engine/file_content.h"
 #include "tests/engine/table_test.h"
 
 using Forms = TableTest;
@@ -32,6 +33,9 @@ TEST_F(Forms, TurnAPageIntoATemplateWithFields)
     EXPECT_NE(std::string(xml).find("张三"), std::string::npos) << xml;
     ops->free(xml);
     ops->template_close(form);
+    const std::string saved = contentOf(testFolder() + "/reopened.ofd");
+    EXPECT_EQ(saved.find("<ofd:Form"), std::string::npos) << saved;
+    EXPECT_NE(saved.find("<ofd:Field><ofd:TextBox "), std::string::npos) << saved;
     int length = 0;
     EXPECT_EQ(ops->form_data_text(doc, &xml, &length), KWPW_OK);
     EXPECT_NE(std::string(xml).find("<name>张三</name>"), std::string::npos) << xml;

@@ -922,3 +922,47 @@ TEST(Sign, NothingStaysOfWhatWasTakenBack)
     EXPECT_EQ(plain.verify(provider), "");
     EXPECT_EQ(colorAt(plain, 2, 100, 100), "999");
 }
+
+// A seal holds the pages that were there, and speaks of the version that had no others.
+TEST(Sign, AppendedPagesMakeAVersionOfTheirOwn)
+{
+    TestProvider provider;
+    PackageBuilder more;
+    const std::string other = more.page("").file("more.ofd");
+    Signed document(threePages().file("contract.ofd"));
+    ASSERT_EQ(document.sign(provider), KWPW_OK);
+    const std::string sealed = document.save("sealed.ofd");
+    EXPECT_EQ(kwpw_append_ofd(document, "/no/such.ofd", "1"), KWPW_FAILED);
+    EXPECT_EQ(document.verify(provider), "0") << "nothing has changed";
+    EXPECT_EQ(kwpw_append_ofd(document, other.c_str(), "1"), KWPW_OK);
+    const std::string longer = document.save("longer.ofd");
+
+    PackageParts parts = partsOf(longer);
+    for (const auto &[name, content] : partsOf(sealed))
+        EXPECT_TRUE(partOf(parts, name) == content || name == "OFD.xml") << name;
+
+    Signed shown(longer);
+    EXPECT_EQ(kwpw_count_pages(shown), 4);
+    EXPECT_EQ(shown.verify(provider), "partly");
+    const std::string verdict = kwpw_sign_get_verdict(shown, kwpw_get_sign_list(shown));
+    EXPECT_NE(verdict.find("另一个版本"), std::string::npos) << verdict;
+    EXPECT_EQ(shown.sign(provider, 4), KWPW_OK);
+    const std::string both = shown.save("both.ofd");
+    EXPECT_EQ(Signed(both).verify(provider), "partly 0");
+    Signed first(both + "?docIndex=0&docVersion=1");
+    EXPECT_EQ(kwpw_count_pages(first), 3);
+    EXPECT_EQ(first.verify(provider), "0 partly");
+
+    // Whoever puts his own page in the place of the one that shows the seal adds none.
+    std::string &list = partOf(parts, "Doc_0/Document_1.xml");
+    const std::string own = "BaseLoc=\"Pages/", last = list.substr(list.rfind(own));
+    list.replace(list.find(own), list.find('"', list.find(own) + own.size()) + 1 - list.find(own),
+        last.substr(0, last.find('"', own.size()) + 1));
+    EXPECT_EQ(Signed(writeFile("forged.ofd", zipOf(parts))).verify(provider), "203");
+
+    provider.params.closed_seal = 1;
+    Signed closed(threePages().file("closed.ofd"));
+    ASSERT_EQ(closed.sign(provider), KWPW_OK);
+    EXPECT_EQ(kwpw_append_ofd(closed, other.c_str(), "1"), KWPW_CLOSED);
+    EXPECT_EQ(closed.verify(provider), "0");
+}

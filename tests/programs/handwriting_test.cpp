@@ -73,6 +73,18 @@ TEST(HandwritingProgram, TellsWhoLeaves)
         HandwritingWindow::exitReply(), R"( {"code":0,"ID":"","Password":"","Type":"","Operation":"Exit"})");
 }
 
+TEST(HandwritingProgram, OffersNoTemplatesWhereCustomersComeAndGo)
+{
+    const auto buttons = [](const HandwritingWindow &window) {
+        QStringList texts;
+        for (const QPushButton *button : window.findChildren<QPushButton *>())
+            texts.append(button->text());
+        return texts.filter("模板").size();
+    };
+    EXPECT_EQ(buttons(HandwritingWindow()), 2);
+    EXPECT_EQ(buttons(HandwritingWindow(false)), 0);
+}
+
 TEST(HandwritingProgram, KeepsDrawingsAsTemplates)
 {
     HandwritingWindow window;

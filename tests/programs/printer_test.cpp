@@ -105,7 +105,7 @@ TEST_F(PrintHelper, aPresetPrintsOnceWithoutAsking)
         QFile::remove(out);
         writeFile(preset, "printName=nobody\r\n copyNum = 2\r\nprintName=" + out.toUtf8() + "\r\n");
         EXPECT_EQ(print(document), Printed);
-        EXPECT_EQ(textOf(out), "p1p2p3");
+        EXPECT_EQ(textOf(out), "p1p2p3p1p2p3") << "two copies";
         EXPECT_FALSE(QFile::exists(preset));
         EXPECT_EQ(print(document), NotPrinted) << "the dialog was closed";
     }

@@ -593,6 +593,16 @@ TEST_F(DocumentWindow, whatShowsBeforeItsEndCanBeChangedWhenItIsComplete)
     server.waitForFinished();
 }
 
+TEST_F(DocumentWindow, aDocumentMayBeginWithVeryFewBytes)
+{
+    QProcess server;
+    const QString host = startServer(&server, folder.path());
+    write("drops", ofdOf({ "one", "two" }));
+    EXPECT_EQ(open(host + "/drops")->getPageCount(), 2);
+    server.closeWriteChannel();
+    server.waitForFinished();
+}
+
 TEST_F(DocumentWindow, aDocumentFromAnAddressIsSavedToTheOneThatTheHostHasSet)
 {
     QProcess server;

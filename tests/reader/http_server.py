@@ -65,6 +65,14 @@ class Handler(http.server.BaseHTTPRequestHandler):
             self.send_header("Content-Length", "100000")
             self.end_headers()
             self.wfile.write(b"x" * 5000)
+        elif self.path == "/drops":  # no suffix says what it is
+            content = open(folder + "/drops", "rb").read()
+            self.send_response(200)
+            self.send_header("Content-Length", str(len(content)))
+            self.end_headers()
+            self.wfile.write(content[:2])
+            time.sleep(0.2)
+            self.wfile.write(content[2:])
         elif self.path == "/streamed.ofd":  # its second half waits for a file "go"
             content = open(folder + "/streamed.ofd", "rb").read()
             self.send_response(200)

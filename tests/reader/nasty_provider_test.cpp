@@ -175,6 +175,7 @@ TEST_F(NastyProvider, ClosesThePadWhenTheNextCustomerComes)
         ASSERT_TRUE(frame);
         QTimer::singleShot(500, frame, [&] {
             const HostCall call(window.get());
+            EXPECT_TRUE(kwGlobal()->oesManager()->asksUser()) << "else the host's calls would wait";
             if (closes)
                 frame->closeTab();
             else
@@ -184,6 +185,7 @@ TEST_F(NastyProvider, ClosesThePadWhenTheNextCustomerComes)
         asked.start();
         frame->feature<KWSealingFeature>()->triggeredHandWritingSign();
         EXPECT_LT(asked.elapsed(), 30000) << "by itself it stays for a minute";
+        EXPECT_FALSE(kwGlobal()->oesManager()->asksUser());
     }
 }
 

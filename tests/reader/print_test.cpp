@@ -246,10 +246,10 @@ TEST_F(Printing, hostsPrintFromTheWindowsOfAllKinds)
             QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
         }
         ended.clear();
-        EXPECT_TRUE(frame->invoke("PrintOut", { out, "", -1, 1, "" }).toBool()) << name;
+        EXPECT_TRUE(frame->invoke("PrintOut", { out, "", -1, 2, "" }).toBool()) << name;
         EXPECT_EQ(ended.size(), 1);
         const bool isPicture = !qstrcmp(name, "c.png");
-        EXPECT_EQ(sheetsOf(out), isPicture ? "" : "1 2") << name;
+        EXPECT_EQ(sheetsOf(out), isPicture ? " " : "1 2 1 2") << name << ", two copies";
         QFile::remove(out);
         if (isPicture)
             continue;

@@ -93,6 +93,22 @@ TEST_F(HostSeals, AWindowClosesInTheMiddleOfTheCheck)
     EXPECT_TRUE(QTest::qWaitFor([&] { return frame.isNull(); }));
 }
 
+TEST_F(HostSeals, AreLeftOutOfOnePrintAlone)
+{
+    IKWFixedChildFrame *frame = open("a.ofd", ofdOf({ "one" }));
+    ASSERT_TRUE(frame);
+    ASSERT_EQ(frame->invoke("SeriesSignature", { "", "0", "123456", 1, 1, 1, "200*700", "", 0 }), true);
+    KWPrintPageParams everything;
+    everything.flags = PrintEverything;
+    const auto printed = [&] { return frame->getDoc()->printPage(1, everything); };
+    const QImage sealed = printed();
+    const QString out = folder.filePath("out.pdf");
+    EXPECT_EQ(frame->invoke("PrintOut", { out, "", -1, 1, R"({"signsatus": 0})" }), true);
+    EXPECT_EQ(printed(), sealed);
+    frame->getDoc()->signatureManager()->setSignPrintStatus(0);
+    EXPECT_NE(printed(), sealed);
+}
+
 TEST_F(HostSeals, TheirVerdictIsHeardToo)
 {
     IKWFixedChildFrame *frame = open("a.ofd", ofdOf({ "one" }));

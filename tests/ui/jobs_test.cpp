@@ -162,6 +162,10 @@ TEST_F(Jobs, splitCutsAsTheRowSays)
     const QString source = write("a.b.ofd", ofdOf({ "1", "2", "3", "4", "5" }));
     const QString other = write("a.c.ofd", ofdOf({ "6", "7" })), broken = write("d.ofd", "");
     KWSplitDlg dialog(nullptr, OfdDocument);
+    dialog.addFiles({ broken });
+    run(&dialog);
+    EXPECT_FALSE(dialog.hasWritten());
+    dialog.findChild<QPushButton *>("deleteButton")->click();
     dialog.addFiles({ source, other, broken });
     auto *first = dialog.findChild<QTableWidget *>()->cellWidget(0, 0);
     first->findChild<QComboBox *>()->setCurrentIndex(1);
@@ -170,6 +174,7 @@ TEST_F(Jobs, splitCutsAsTheRowSays)
             edit->setText("5,1-2");
     }
     run(&dialog);
+    EXPECT_TRUE(dialog.hasWritten());
     EXPECT_EQ(state(&dialog, source), "成功");
     EXPECT_EQ(state(&dialog, broken), "失败：无法读取或已加密");
     EXPECT_EQ(content("a_1.ofd"), "5 1 2");

@@ -23,12 +23,17 @@ struct KWControl {
     const char *signal = "clicked()"; // several: "a()|b(int)"
     int tool = -1;                    // is checked while this is the window's tool
     const char *keys = nullptr;       // several: "F3|Ctrl+G"; they work without a control, too
+    bool ofMenu = false;              // opens or closes documents: without a menu the keys do nothing
     KWRight right = KWRight::None;    // that the document and the host must grant
     const char *hostSwitch = nullptr; // the setting by which a host switches it off
 
     KWControl on(const char *name) const { return with(&KWControl::signal, name); }
     KWControl isTool(int number) const { return with(&KWControl::tool, number); }
     KWControl byKeys(const char *sequences) const { return with(&KWControl::keys, sequences); }
+    KWControl byMenuKeys(const char *sequences) const
+    {
+        return byKeys(sequences).with(&KWControl::ofMenu, true);
+    }
     KWControl needs(KWRight needed) const { return with(&KWControl::right, needed); }
     KWControl switchedBy(const char *setting) const { return with(&KWControl::hostSwitch, setting); }
 

@@ -182,8 +182,7 @@ std::function<void()> Export::newJob(const QString &folder, const QString &pages
         int taken = frame()->getDoc()->parsePageDesc(pages).size();
         while (taken > 0 && !QFile::exists(name(taken)))
             --taken;
-        if (taken > 0
-            && !KWMessageBox::ask(this, QStringLiteral("文件夹中已有导出的图片，是否覆盖？")))
+        if (taken > 0 && !KWMessageBox::ask(this, QStringLiteral("文件夹中已有导出的图片，是否覆盖？")))
             return nullptr;
         const QString first = name(1);
         const int dpi = m_dpi->currentText().toInt();

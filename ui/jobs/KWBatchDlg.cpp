@@ -90,7 +90,11 @@ KWBatchDlg::KWBatchDlg(QWidget *parent, const QString &title, const QString &ver
     connect(m_start, &QPushButton::clicked, this, &KWBatchDlg::start);
     connect(m_stop, &QPushButton::clicked, this, &KWBatchDlg::stopWork);
     connect(&m_timer, &QTimer::timeout, this, &KWBatchDlg::showProgress);
-    connect(m_thread, &KWBatchThread::reported, this, &KWBatchDlg::taken);
+    connect(
+        m_thread, &KWBatchThread::reported, this, [this](const QString &source, const BatchResult &result) {
+            m_hasWritten = m_hasWritten || result.state == BatchState::Done;
+            taken(source, result);
+        });
     connect(m_thread, &QThread::finished, this, &KWBatchDlg::onFinished);
 }
 

@@ -28,6 +28,7 @@ public:
     QStringList files() const;
     int rowOf(const QString &path) const; // -1: it is not there
     BatchState stateOf(int row) const;
+    bool hasWritten() const { return m_hasWritten; } // a file
 
 public slots:
     int exec() override; // and opens the result that the user clicked
@@ -84,6 +85,7 @@ private:
     QTimer m_timer; // while it works
     QVector<QPointer<QWidget>> m_choices;
     QString m_toOpen;
+    bool m_hasWritten = false;
     bool m_lacksChanges = false; // an open document has some that its file lacks
 };
 

@@ -35,6 +35,12 @@ static const struct Conversion {
     { "ribb_btn_modify_JPG2PDF", JpegPicture, PdfDocument },
 };
 
+static bool writes(KWBatchDlg &&dialog)
+{
+    dialog.exec();
+    return dialog.hasWritten();
+}
+
 KWControlTable KWJobsFeature::controls()
 {
     const auto works = [this](auto operation) {
@@ -49,10 +55,9 @@ KWControlTable KWJobsFeature::controls()
         { "ribb_menu_export", works([this] { Export(frame()).exec(); }).needs(KWRight::Exports) },
         { "ribb_menu_exportImg", works([this] { ExportImg(frame()).exec(); }).needs(KWRight::Exports) },
         { "ribb_btn_modify_docsplit",
-            takesFiles([this] { return KWSplitDlg(window(), OfdDocument).exec() == QDialog::Accepted; }) },
-        { "ribb_btn_modify_docmerge", takesFiles([this] {
-             return KWMergeDlg(window(), OfdDocument, QString()).exec() == QDialog::Accepted;
-         }) },
+            takesFiles([this] { return writes(KWSplitDlg(window(), OfdDocument)); }) },
+        { "ribb_btn_modify_docmerge",
+            takesFiles([this] { return writes(KWMergeDlg(window(), OfdDocument, QString())); }) },
         { "ribb_menu_popup_new_blankfile", control([this] {
              if (document())
                  newBlankDocument(window(), document()->docType());
@@ -62,7 +67,7 @@ KWControlTable KWJobsFeature::controls()
     };
     for (const Conversion &one : conversions)
         table.insert(QLatin1String(one.id),
-            takesFiles([this, &one] { KWConvertDlg(window(), one.from, one.to).exec(); }));
+            takesFiles([this, &one] { return writes(KWConvertDlg(window(), one.from, one.to)); }));
     return table;
 }
 

@@ -19,6 +19,8 @@
 #include "ui/widgets/KWProgressDialog.h"
 #include "ui/widgets/KWTools.h"
 
+static const int sealsPrinted = 1; // IKWDocSignatureManager::setSignPrintStatus
+
 KWPrintSet::KWPrintSet(
     KWAbstractPrintDialog *dialog, IKWDocument *document, IKWMainWindow *window, IKWChildFrame *frame)
     : m_dialog(dialog)
@@ -47,6 +49,8 @@ KWPrintSet::~KWPrintSet()
 
 void KWPrintSet::end(bool printed)
 {
+    if (std::exchange(m_withoutSeals, false))
+        setSignPrintStatus(sealsPrinted);
     if (!std::exchange(m_done, true))
         emit done(printed);
 }
@@ -173,6 +177,7 @@ void KWPrintSet::setPrintOptions(int content) { m_dialog->setContent(content); }
 
 void KWPrintSet::setSignPrintStatus(int status)
 {
+    m_withoutSeals = status != sealsPrinted;
     if (IKWDocSignatureManager *signatures = m_document ? m_document->signatureManager() : nullptr)
         signatures->setSignPrintStatus(status);
 }
@@ -237,7 +242,7 @@ bool KWPrintSet::startRun()
     }
     if (!m_silent)
         m_copies = order.job.copies;
-    else if (order.pdfFile.isEmpty())
+    else
         order.job.copies = m_copies; // also more than the dialog offers
     const int left = copiesLeft(m_document);
     if (order.layout.pages.isEmpty())
@@ -255,7 +260,7 @@ bool KWPrintSet::startRun()
     m_progress = new KWProgressDialog(windowOf(), QStringLiteral("正在打印..."));
     m_progress->setWindowTitle(QStringLiteral("打印"));
     m_progress->setWindowModality(Qt::WindowModal);
-    m_progress->setTotal(order.layout.sheetCount());
+    m_progress->setTotal(order.sheetCount());
     connect(m_progress->addStopButton(), &QPushButton::clicked, m_progress, &QDialog::reject);
     connect(
         m_run.get(), &PrintRun::progress, m_progress, &KWProgressDialog::setProgress, Qt::QueuedConnection);

@@ -75,7 +75,8 @@ private:
     std::unique_ptr<PrintRun> m_run;
     int m_currentPage = 1, m_copies = 1;
     bool m_silent = false, m_done = false;
-    QString m_printerRefusal; // why the one that a host named takes nothing
+    bool m_withoutSeals = false; // or with grey ones: the document prints them again afterwards
+    QString m_printerRefusal;    // why the one that a host named takes nothing
 };
 
 #endif

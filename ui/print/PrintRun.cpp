@@ -11,6 +11,11 @@
 #include "document/IKWDocument.h"
 #include "document/KWSheetFile.h"
 
+int PrintOrder::sheetCount() const
+{
+    return layout.sheetCount() * (pdfFile.isEmpty() ? 1 : qMax(1, job.copies));
+}
+
 PrintRun::PrintRun(IKWDocument *document, const PrintOrder &order, QObject *parent)
     : QObject(parent)
     , m_document(document)
@@ -74,7 +79,8 @@ bool PrintRun::writeSheets(const QString &path)
     params.dpiX = params.dpiY = float(m_order.dpi);
     const PrintLayout &layout = m_order.layout;
     QStringList failed;
-    for (int sheet = 0; sheet < layout.sheetCount(); ++sheet) {
+    for (int number = 0; number < m_order.sheetCount(); ++number) {
+        const int sheet = number % layout.sheetCount();
         if (m_stopped || !file.beginSheet(layout.sheet))
             return false;
         const auto sizeOf = [this](int page) { return QSizeF(m_document->pageSize(page)); };
@@ -86,7 +92,7 @@ bool PrintRun::writeSheets(const QString &path)
             if (!m_stopped && !file.addPage(part.page, params, part.place) && !failed.contains(page))
                 failed.append(page);
         }
-        emit progress(sheet + 1);
+        emit progress(number + 1);
     }
     if (!failed.isEmpty()) // nobody may take an empty sheet for an empty page
         m_error = QStringLiteral("第%1页的内容无法打印").arg(failed.join(QStringLiteral("、")));

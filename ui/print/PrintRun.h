@@ -19,6 +19,8 @@ struct PrintOrder {
     bool isNewFile = false; // pdfFile was free before; the user did not choose it
     quint32 flags = 0;      // of KWPrintFlag
     int dpi = 300;          // of what becomes a picture
+
+    int sheetCount() const; // a printer makes the copies itself, a file holds them
 };
 
 // The document stays open until the run has ended: its destructor stops it and waits.

@@ -148,14 +148,19 @@ QList<stOESInfo *> KWOESManager::chosen(stOESInfo *provider)
     return provider ? QList<stOESInfo *>{ provider } : providers();
 }
 
-bool KWOESManager::loadSeals(stOESInfo *provider)
+void KWOESManager::sayWhoAsks(const ofd_sign_interface *entries) const
 {
-    ofd_sign_interface *entries = provider->oesEntries;
-    provider->seals.clear();
     if (entries->OES_SetCustomField)
         entries->OES_SetCustomField("AppKey", m_appKey.toUtf8().constData());
     if (entries->OES_SetSoftType)
         entries->OES_SetSoftType(m_softType.toUtf8().constData());
+}
+
+bool KWOESManager::loadSeals(stOESInfo *provider)
+{
+    ofd_sign_interface *entries = provider->oesEntries;
+    provider->seals.clear();
+    sayWhoAsks(entries);
 
     QByteArray list;
     int code = -1;
@@ -266,6 +271,12 @@ void KWOESManager::giveUp()
         if (provider->thread)
             provider->thread->giveUp();
     }
+}
+
+bool KWOESManager::asksUser()
+{
+    return std::any_of(m_providers.begin(), m_providers.end(),
+        [](const auto &provider) { return provider->thread && provider->thread->asksUser(); });
 }
 
 void KWOESManager::askBriefly(const std::function<void()> &operation) { OesThread::askBriefly(operation); }
@@ -456,6 +467,7 @@ bool KWOESManager::handWrite(stOESInfo *provider, KWOESTexts *out)
     provider = orCurrent(provider);
     if (!provider || !provider->oesEntries->OES_HandWrite)
         return false;
+    sayWhoAsks(provider->oesEntries);
     const int code = fetchOes<char>(
         out, [&](auto &buffers, auto &lengths) { return provider->oesEntries->OES_HandWrite(SEAL_TEXTS); });
     if (code != 0)

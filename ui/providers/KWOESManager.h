@@ -33,6 +33,7 @@ public:
     bool makeSealData(const stMakeSealData &request, stSealData *out) override;
 
     void giveUp() override;
+    bool asksUser() override;
     void askBriefly(const std::function<void()> &operation) override;
 
     bool loginProvider(const QString &pin, const QByteArray &id = {}, stOESInfo *provider = nullptr) override;
@@ -78,6 +79,7 @@ private:
     QString defaultName() const;
     QList<stOESInfo *> chosen(stOESInfo *provider); // null: all
     stOESInfo *orCurrent(stOESInfo *provider) { return provider ? provider : currentProvider(); }
+    void sayWhoAsks(const ofd_sign_interface *entries) const;
     bool loadSeals(stOESInfo *provider);
     bool loadCertificates(stOESInfo *provider);
     void setFieldOfAll(const char *name, const QString &value);

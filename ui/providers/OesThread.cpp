@@ -39,15 +39,24 @@ struct OesThread::State {
     QElapsedTimer programsEnding; // those of the running one
     bool hangs = false, ended = false;
 
-    // The windows in which a provider asks the user belong to programs that it has started. Without them it
-    // answers by itself, and soon.
+    // The windows in which the running call asks the user belong to programs that it has started.
+    QByteArrayList askingPrograms() const
+    {
+        QByteArrayList asking;
+        for (const QByteArray &program : running ? programsOf(thread) : QByteArrayList()) {
+            if (program.toInt() > 0 && !programs.contains(program))
+                asking.append(program);
+        }
+        return asking;
+    }
+    // Without them it answers by itself, and soon.
     bool endPrograms()
     {
         const int soonMs = 1000;
         if (programsEnding.isValid())
             return programsEnding.elapsed() < soonMs;
-        for (const QByteArray &program : running ? programsOf(thread) : QByteArrayList()) {
-            if (program.toInt() > 0 && !programs.contains(program) && kill(program.toInt(), SIGTERM) == 0)
+        for (const QByteArray &program : askingPrograms()) {
+            if (kill(program.toInt(), SIGTERM) == 0)
                 programsEnding.start();
         }
         return programsEnding.isValid();
@@ -108,6 +117,12 @@ void OesThread::giveUp()
     if (m_state->running)
         m_state->running->givenUp = m_state->hangs = true;
     m_state->answered.notify_all();
+}
+
+bool OesThread::asksUser()
+{
+    const std::lock_guard<std::mutex> lock(m_state->mutex);
+    return !m_state->askingPrograms().isEmpty();
 }
 
 std::shared_ptr<OesCall> OesThread::earlierAnswer(const std::string &question)

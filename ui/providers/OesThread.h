@@ -27,6 +27,7 @@ public:
     // Closes the window in which the provider asks the user. Without one all who wait get no answer, nor does
     // who asks before the provider is back.
     void giveUp();
+    bool asksUser(); // in such a window
 
     // For operations that hold a document while they ask. An answer that takes long ends the operation; on a
     // worker it begins again when the answer has come, unless the worker shall end.

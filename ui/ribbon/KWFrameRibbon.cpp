@@ -29,6 +29,15 @@ static const QString enabled = QStringLiteral("enabled"), checked = QStringLiter
 static const QString byHost = QStringLiteral("enabled_if"), byDocument = QStringLiteral("enabled_perms"),
                      byTools = QStringLiteral("enabled_enableTool");
 
+bool offersMenu(IKWMainWindow *window, const KWRibbonBar *bar)
+{
+    const auto shows = [window](const char *part) {
+        return window->setting()->value(QLatin1String(part)).toBool();
+    };
+    return !window->isEmbedded()
+        || (shows("ToolbarVisible") && shows("MenuBarVisible") && (!bar || bar->hasMenu()));
+}
+
 KWFrameRibbon::KWFrameRibbon(KWRibbonGeneratorUI *generator, IKWMainWindow *window, QWidget *frame,
     const KWControlTable &rows, const Rights &granted)
     : QObject(generator)
@@ -67,6 +76,8 @@ void KWFrameRibbon::addKeys(QWidget *frame)
 void KWFrameRibbon::press(const QString &id)
 {
     const KWControl row = m_rows.value(id);
+    if (row.ofMenu && !offersMenu(m_window, bar()))
+        return;
     if (isAllowed(id))
         row.run(QString());
     else if (m_granted && row.right != KWRight::None && !m_granted(row.right) && m_view)

@@ -18,6 +18,10 @@ class KWRibbonBar;
 class KWRibbonGeneratorUI;
 class QShortcut;
 
+// A host that shows its user no menu says itself which documents are open: neither keys nor dropped files
+// open any. Null: there is no ribbon yet.
+KW_EXPORT bool offersMenu(IKWMainWindow *window, const KWRibbonBar *bar);
+
 class KW_EXPORT KWFrameRibbon : public QObject {
     Q_OBJECT
 public:

@@ -114,6 +114,8 @@ void KWRibbonBar::setTabAreaVisible(bool visible)
     setFixedHeight(dpiScaled(barHeight() - (visible ? 0 : rowHeight)));
 }
 
+bool KWRibbonBar::hasMenu() const { return !m_menuButton->isHidden(); }
+
 KWRibbonMenu *KWRibbonBar::setMenu(const QString &text, const QIcon &icon, const QSize &iconSize)
 {
     m_menuButton->setText(text);

@@ -27,6 +27,7 @@ public:
     QWidget *applicationMenu() const;
     QWidget *quickAccessBar() const { return m_quickAccess; }
     void setTabAreaVisible(bool visible);
+    bool hasMenu() const; // whether or not it shows now
 
     // For the generator.
     QWidget *tabRow() const { return m_row; }

@@ -76,9 +76,25 @@ ofd_entry *openFormFile(fz_context *ctx, kwpw_template *form)
 {
     const char *const path = form->form_file.c_str();
     ofd_entry *entry = ofd_read_entry_push(ctx, form->doc, nullptr, path);
-    if (!entry && !ofd_put_form(ctx, form->doc, form->page_id, path, ofd_new_root(ctx, "Form")))
+    if (!entry && !ofd_put_form(ctx, form->doc, form->page_id, path, ofd_new_root(ctx, "PageForm")))
         entry = ofd_read_entry_push(ctx, form->doc, nullptr, path);
     return entry;
+}
+
+std::string prefixOf(ofd_xml *element)
+{
+    const char *prefix = kw_xml_prefix(element);
+    return prefix ? prefix : "";
+}
+
+// In the file fields belong to the standard's namespace. Whoever reads and writes them need not know that.
+void changePrefix(fz_context *ctx, ofd_xml *element, const std::string &from, const std::string &to)
+{
+    if (!fz_xml_tag(element) || prefixOf(element) != from)
+        return;
+    kw_xml_set_prefix(ctx, element, to.c_str());
+    for (ofd_xml *child = fz_xml_down(element); child; child = fz_xml_next(child))
+        changePrefix(ctx, child, from, to);
 }
 
 bool belongsTo(const kwpw_template *form, const kwpw_field *field)
@@ -206,6 +222,15 @@ void ofd_drop_form(kwpw_template *form)
     delete form;
 }
 
+fz_buffer *ofd_field_text(fz_context *ctx, const kwpw_field *field)
+{
+    ofd_xml *copy = kw_xml_copy(ctx, nullptr, field->element);
+    changePrefix(ctx, copy, prefixOf(copy), "");
+    fz_buffer *text = kw_xml_element_to_buffer(ctx, copy);
+    kw_drop_xml_tree(ctx, copy);
+    return text;
+}
+
 kwpw_field *ofd_set_field(fz_context *ctx, kwpw_template *form, kwpw_field *field, const char *xml)
 {
     if (field && !belongsTo(form, field))
@@ -216,6 +241,7 @@ kwpw_field *ofd_set_field(fz_context *ctx, kwpw_template *form, kwpw_field *fiel
         kw_drop_xml_tree(ctx, element);
         return nullptr;
     }
+    changePrefix(ctx, element, "", prefixOf(entry->xml));
     kw_xml_attach(ctx, entry->xml, element);
     if (field) {
         kw_xml_remove(ctx, field->element);

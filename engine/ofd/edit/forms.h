@@ -33,6 +33,7 @@ struct kwpw_template {
 kwpw_template *ofd_open_form(fz_context *ctx, ofd_document *doc, int page);
 void ofd_drop_form(kwpw_template *form);
 // Replaces the field, or adds one when it is null. Null for a field of another form, and for what is no XML.
+fz_buffer *ofd_field_text(fz_context *ctx, const kwpw_field *field); // null without memory
 kwpw_field *ofd_set_field(fz_context *ctx, kwpw_template *form, kwpw_field *field, const char *xml);
 int ofd_remove_field(fz_context *ctx, kwpw_template *form, kwpw_field *field);
 

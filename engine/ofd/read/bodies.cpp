@@ -292,6 +292,18 @@ int get_doc_default_version(ofd_document *doc, int index)
     return 0;
 }
 
+std::vector<std::string> ofd_version_roots(fz_context *ctx, ofd_document *doc)
+{
+    std::vector<std::string> roots = { doc->active->named_root };
+    for (ofd_version &version : doc->active->versions) {
+        if (version.doc_root.empty())
+            readVersionRoot(ctx, doc, &version);
+        if (!version.doc_root.empty())
+            roots.push_back(version.doc_root);
+    }
+    return roots;
+}
+
 int set_active_version(ofd_document *doc, int index, int version)
 {
     if (!doc)

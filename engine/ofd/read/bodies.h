@@ -18,6 +18,8 @@ int set_active_doc(
     fz_context *ctx, ofd_document *doc, int index); // 0 also past the end, which changes nothing
 int get_doc_versions(fz_context *ctx, ofd_document *doc, int index, int **out); // a new array (fz_malloc)
 int get_doc_default_version(ofd_document *doc, int index);
+// The roots of all versions of the active body that are there.
+std::vector<std::string> ofd_version_roots(fz_context *ctx, ofd_document *doc);
 // Chosen by its Index; set_active_doc makes it effective.
 int set_active_version(ofd_document *doc, int index, int version);
 char *get_multi_doc_title(fz_context *ctx, ofd_document *doc, int index); // new text (fz_malloc), or null

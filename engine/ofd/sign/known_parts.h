@@ -50,9 +50,8 @@ ofd_kept_answers *ofd_keep_answers(fz_context *ctx, ofd_document *doc);
 // The answer to a question about the whole document, which `name` tells from others.
 bool ofd_ask_once(fz_context *ctx, ofd_document *doc, const char *name,
     bool (*question)(fz_context *ctx, ofd_document *doc));
-// What a signature states of the parts that were asked for, by their names. Null while it may change.
+// What a signature states of the parts that it covers, by their names. Null while it may change.
 struct ofd_stated_digest {
-    bool is_stated = false;
     std::string method, value;
 };
 using ofd_stated_digests = std::unordered_map<std::string, ofd_stated_digest>;

@@ -1,11 +1,15 @@
 #include "engine/ofd/write/version_files.h"
 
+#include "engine/ofd/read/bodies.h"
+#include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/sealed.h"
 #include "engine/ofd/read/values.h"
+#include "engine/ofd/sign/parts.h"
 
 #include <algorithm>
+#include <cstring>
 #include <unordered_set>
 
 // Signatures belong to the document, whichever version is shown.
@@ -29,11 +33,109 @@ static std::string partOf(fz_context *ctx, ofd_document *doc, const std::string 
     return "";
 }
 
+// The location of a part that has got that name, and lies where it lay.
+static std::string withName(const char *location, const std::string &path)
+{
+    const std::string text = location;
+    return text.substr(0, text.find_last_of("/\\") + 1) + path.substr(path.rfind('/') + 1);
+}
+
 bool ofd_has_other_versions(const ofd_document *doc)
 {
     const pagewell *body = doc->active;
     return body && (body->versions.size() > 1 || body->doc_root != body->named_root);
 }
+
+// ---- a new version ----
+
+// "" when there is none.
+static std::string copyOfPart(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    ofd_entry *entry = path.empty() ? nullptr : ofd_read_entry(ctx, doc, path.c_str());
+    ofd_xml *copy = entry ? kw_xml_copy(ctx, nullptr, entry->xml) : nullptr;
+    ofd_drop_entry(ctx, entry);
+    const std::string name = copy ? ofd_free_part(ctx, doc, path) : "";
+    if (copy)
+        ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, name.c_str(), copy));
+    return name;
+}
+
+// The file that says what belongs to a version. It lies outside the document's folder, which seals cover.
+static void addVersionFile(fz_context *ctx, ofd_document *doc, ofd_xml *versions, const std::string &root)
+{
+    pagewell *body = doc->active;
+    ofd_version version;
+    for (const ofd_version &other : body->versions)
+        version.index = std::max(version.index, other.index);
+    const std::string number = std::to_string(++version.index);
+    version.current = true;
+    version.doc_root = root;
+    version.base_loc = ofd_free_part(ctx, doc, "/Versions/Version_" + number + ".xml");
+    ofd_xml *file = ofd_new_root(ctx, "DocVersion");
+    kw_xml_set_attribute(ctx, file, "ID", number.c_str());
+    kw_xml_set_attribute(ctx, file, "Version", number.c_str());
+    ofd_xml *list = ofd_ensure_element(ctx, file, "FileList");
+    std::vector<std::string> parts;
+    for (const auto &[part, role] : ofd_list_shown_parts(ctx, doc))
+        if (ofd_has_part(ctx, doc, part))
+            parts.push_back(part);
+    std::sort(parts.begin(), parts.end());
+    for (size_t i = 0; i < parts.size(); ++i)
+        kw_xml_set_text(ctx,
+            ofd_add_element(
+                ctx, list, "File", kw_xml_new_attribute(ctx, "ID", std::to_string(i + 1).c_str())),
+            parts[i].c_str());
+    ofd_set_child_text(ctx, file, "DocRoot", root.c_str());
+    ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, version.base_loc.c_str(), file));
+    for (ofd_xml *other = fz_xml_find_down(versions, "Version"); other;
+         other = fz_xml_find_next(other, "Version"))
+        kw_xml_set_attribute(ctx, other, "Current", "false");
+    for (ofd_version &other : body->versions)
+        other.current = false;
+    ofd_add_element(ctx, versions, "Version",
+        kw_xml_new_attribute_list(ctx, 4, "ID", number.c_str(), "Index", number.c_str(), "Current", "true",
+            "BaseLoc", version.base_loc.c_str()));
+    body->current_version = int(body->versions.size());
+    body->versions.push_back(version);
+}
+
+int ofd_add_version(fz_context *ctx, ofd_document *doc)
+{
+    pagewell *body = doc->active;
+    ofd_entry *ofd = ofd_read_entry_push(ctx, doc, nullptr, "/OFD.xml");
+    ofd_xml *element = ofd ? ofd_get_doc_body(ctx, doc, ofd->xml) : nullptr;
+    ofd_xml *named = fz_xml_find_down(element, "DocRoot");
+    const std::string root = named ? copyOfPart(ctx, doc, body->doc_root) : "";
+    if (root.empty()) {
+        ofd_drop_entry(ctx, ofd);
+        return OFD_ERROR_NO_PART;
+    }
+    ofd_xml *versions = ofd_ensure_element(ctx, element, "Versions");
+    if (body->versions.empty())
+        addVersionFile(ctx, doc, versions, body->doc_root);
+    // Adding pages changes these lists, too.
+    ofd_entry *document = ofd_read_entry_push(ctx, doc, nullptr, root.c_str());
+    for (const char *list : { "Annotations", "PageForm" }) {
+        ofd_xml *place = fz_xml_find_down(document->xml, list);
+        const char *location = kw_xml_get_text(place);
+        const std::string copy = location
+            ? copyOfPart(ctx, doc, ofd_part_path(ctx, doc, body->folder, location))
+            : "";
+        if (!copy.empty())
+            kw_xml_set_text(ctx, place, withName(location, copy).c_str());
+        if (!copy.empty() && !strcmp(list, "Annotations"))
+            body->annotations = copy;
+    }
+    ofd_drop_entry(ctx, document);
+    kw_xml_set_text(ctx, named, withName(kw_xml_get_text(named), root).c_str());
+    body->doc_root = body->named_root = root;
+    addVersionFile(ctx, doc, versions, root);
+    ofd_set_entry_state(ofd, ENTRY_CHANGED);
+    ofd_drop_entry(ctx, ofd);
+    return 0;
+}
+
+// ---- what belongs to a version ----
 
 void ofd_update_version_files(fz_context *ctx, ofd_document *doc, const std::string &unused)
 {
@@ -251,13 +353,6 @@ private:
     {
         const auto found = renamed.find(path);
         return found == renamed.end() ? path : found->second;
-    }
-
-    // They lie where they lay.
-    static std::string withName(const char *location, const std::string &path)
-    {
-        const std::string text = location;
-        return text.substr(0, text.find_last_of("/\\") + 1) + path.substr(path.rfind('/') + 1);
     }
 
     void nameAnew(ofd_xml *node, const char *attribute, const std::string &path)

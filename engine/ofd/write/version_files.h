@@ -6,6 +6,9 @@
 
 // Whether another version may show the same parts.
 bool ofd_has_other_versions(const ofd_document *doc);
+// Has the document go on in a new version with lists of its own. The one before keeps its bytes, and can
+// still be opened. 0 or an error code.
+int ofd_add_version(fz_context *ctx, ofd_document *doc);
 // After pages came or went: lists the parts that are new and drops those that are gone, together with one
 // that only others still use. Nothing happens where there are no versions.
 void ofd_update_version_files(fz_context *ctx, ofd_document *doc, const std::string &unused = "");

@@ -22,6 +22,7 @@
 #include "ui/signing/SealProviders.h"
 #include "ui/stamp/KWMarksFeature.h"
 #include "ui/view/KWDocViewScene.h"
+#include "ui/widgets/Attendance.h"
 
 // {"BookMarks":[{"Parent":"","BookMark":"name"},...]}, in this order.
 static QString bookmarks(IKWFixedChildFrame *frame)
@@ -44,8 +45,11 @@ static QString bookmarks(IKWFixedChildFrame *frame)
 static bool appendFile(IKWFixedChildFrame *frame, const QString &path, const QString &pages)
 {
     KW_INFO(KWLogCommand, QStringLiteral("appendFileInOfd: %1").arg(path));
-    if (!frame->getDoc() || !frame->getDoc()->appendDocument(path, pages))
+    if (!frame->getDoc() || !frame->getDoc()->appendDocument(path, pages)) {
+        if (frame->getDoc())
+            tellHost(frame, frame->getDoc()->lastError());
         return false;
+    }
     frame->getView()->reloadPageSizes();
     frame->naviPanel()->refreshPanel();
     frame->updateRibbons(Controls::Pages);
