@@ -504,8 +504,7 @@ void kw_convert_to_file(fz_context *ctx, const kw_conversion &work, const kw_for
 {
     if (format->make == makePicture)
         return writePictures(ctx, work, path, format->format);
-    makeChecked(
-        ctx, work, format, [=](Checked *file) { kw_replace_file(ctx, path, writeChecked, file); });
+    makeChecked(ctx, work, format, [=](Checked *file) { kw_replace_file(ctx, path, writeChecked, file); });
 }
 
 void kw_convert_form(fz_context *ctx, const kw_conversion &work, const char *path)
@@ -520,7 +519,6 @@ fz_buffer *kw_convert(fz_context *ctx, const kw_conversion &work, const kw_forma
     if (format->make == makePicture)
         return format->make(ctx, work, format->format);
     fz_buffer *bytes = nullptr;
-    makeChecked(
-        ctx, work, format, [&](Checked *file) { bytes = kw_written_bytes(ctx, writeChecked, file); });
+    makeChecked(ctx, work, format, [&](Checked *file) { bytes = kw_written_bytes(ctx, writeChecked, file); });
     return bytes;
 }

@@ -89,7 +89,8 @@ void checkFont(fz_context *ctx, fz_buffer *file, Search *search)
     if (!FT_Init_FreeType(&library) && !FT_New_Memory_Face(library, file->data, FT_Long(file->len), 0, &face)
         && !FT_Select_Charmap(face, FT_ENCODING_UNICODE)) {
         FT_UInt glyph = 0;
-        for (FT_ULong code = FT_Get_First_Char(face, &glyph); glyph; code = FT_Get_Next_Char(face, code, &glyph))
+        for (FT_ULong code = FT_Get_First_Char(face, &glyph); glyph;
+             code = FT_Get_Next_Char(face, code, &glyph))
             search->letters.emplace(glyph, char32_t(code));
     }
     if (face)
@@ -126,7 +127,8 @@ void checkStrings(fz_context *ctx, pdf_obj *object, Search *search, int depth = 
 void checkStream(fz_context *ctx, pdf_document *pdf, int number, pdf_obj *object, Search *search)
 {
     const bool picture = pdf_name_eq(ctx, pdf_dict_get(ctx, object, PDF_NAME(Subtype)), PDF_NAME(Image));
-    kw_with(ctx, picture ? pdf_load_raw_stream_number(ctx, pdf, number) : pdf_load_stream_number(ctx, pdf, number),
+    kw_with(ctx,
+        picture ? pdf_load_raw_stream_number(ctx, pdf, number) : pdf_load_stream_number(ctx, pdf, number),
         fz_drop_buffer, [=](fz_buffer *bytes) {
             const char *const from = reinterpret_cast<char *>(bytes->data);
             const size_t head = 64 << 10; // of a photo, where others write
@@ -209,8 +211,7 @@ void checkPackage(fz_context *ctx, fz_stream *file, Search *search)
 
 } // namespace
 
-void kw_add_secrets(
-    fz_context *ctx, fz_document *source, const std::vector<int> &pages, kw_secrets *secrets)
+void kw_add_secrets(fz_context *ctx, fz_document *source, const std::vector<int> &pages, kw_secrets *secrets)
 {
     const size_t longest = 16;
     if (!kw_any_masked(ctx, source, pages))
@@ -229,8 +230,9 @@ void kw_add_secrets(
                     };
                     // It may stand once more beside a mask.
                     if (run.size() >= leastOf(run) && isHidden(kw_for_programs)
-                        && std::all_of(covered->masked.begin(), covered->masked.end(),
-                            [&](int page) { return isHidden({ page, page }); }))
+                        && std::all_of(covered->masked.begin(), covered->masked.end(), [&](int page) {
+                               return isHidden({ page, page });
+                           }))
                         secrets->insert(run);
                 }
             }

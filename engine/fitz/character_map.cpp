@@ -58,7 +58,8 @@ std::string kw_new_character_table(const std::map<unsigned, int> &characters)
             low.push_back(run);
     const std::string narrow = kw_new_narrow_map(low, 0);
     std::string table;
-    for (const unsigned value : { 2u, 0x30001u, 20u, 0x3000au, 20 + unsigned(narrow.size()) }) // version 0, two maps
+    for (const unsigned value :
+        { 2u, 0x30001u, 20u, 0x3000au, 20 + unsigned(narrow.size()) }) // version 0, two maps
         kw_add_number(&table, value, 4);
     return table + narrow + kw_new_wide_map(all, 0);
 }

@@ -153,8 +153,8 @@ std::string measures(const std::string &table, size_t count, const std::vector<i
     for (const int glyph : glyphs) {
         const size_t number = size_t(std::max(glyph, 0)), last = std::min(number, count ? count - 1 : 0);
         kw_add_number(&measures, old.at(4 * last, 2), 2);
-        kw_add_number(
-            &measures, number < count ? old.at(4 * number + 2, 2) : old.at(4 * count + 2 * (number - count), 2), 2);
+        kw_add_number(&measures,
+            number < count ? old.at(4 * number + 2, 2) : old.at(4 * count + 2 * (number - count), 2), 2);
     }
     return measures;
 }

@@ -61,9 +61,8 @@ bool copySeen(Copier *copier, const fz_buffer *file, const kw_seen_parts &seen)
     from->err = to->err = jpeg_std_error(&copier->errors);
     copier->errors.error_exit = [](j_common_ptr common) {
         jpeg_error_mgr *const errors = common->err;
-        longjmp(reinterpret_cast<Copier *>(
-                    reinterpret_cast<char *>(errors) - offsetof(Copier, errors))
-                    ->failed,
+        longjmp(
+            reinterpret_cast<Copier *>(reinterpret_cast<char *>(errors) - offsetof(Copier, errors))->failed,
             1);
     };
     copier->errors.output_message = [](j_common_ptr) {};
@@ -251,10 +250,9 @@ fz_buffer *kw_new_plain_photo(fz_context *ctx, fz_buffer *file)
             : bytes->begins(0, "\x89PNG", 4)               ? readPng(bytes)
             : bytes->begins(4, "jP  ", 4)                  ? readJpeg2000(bytes)
                                                            : false;
-        plain = known && bytes->kept.size() < file->len
-            ? fz_new_buffer_from_copied_data(
-                ctx, reinterpret_cast<const unsigned char *>(bytes->kept.data()), bytes->kept.size())
-            : fz_keep_buffer(ctx, file);
+        plain = known && bytes->kept.size() < file->len ? fz_new_buffer_from_copied_data(
+                    ctx, reinterpret_cast<const unsigned char *>(bytes->kept.data()), bytes->kept.size())
+                                                        : fz_keep_buffer(ctx, file);
     }
     fz_always(ctx) delete bytes;
     fz_catch(ctx) fz_rethrow(ctx);

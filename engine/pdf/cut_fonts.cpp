@@ -53,7 +53,10 @@ struct Cut {
 
 FT_Face faceOf(const pdf_font_desc *font) { return static_cast<FT_Face>(font->font->ft_face); }
 
-bool isDrawn(fz_context *ctx, const Font &font) { return pdf_dict_get(ctx, font.object, PDF_NAME(CharProcs)); }
+bool isDrawn(fz_context *ctx, const Font &font)
+{
+    return pdf_dict_get(ctx, font.object, PDF_NAME(CharProcs));
+}
 
 pdf_obj *partOf(fz_context *ctx, pdf_obj *font)
 {
@@ -131,7 +134,8 @@ void numberSimple(Font *font, bool spaces)
 {
     const unsigned blank = ' ';
     std::vector<unsigned> free;
-    for (const auto &[from, to] : { std::pair(33u, 126u), { 161u, 255u }, { 1u, 31u }, { 127u, 160u }, { 0u, 0u } })
+    for (const auto &[from, to] :
+        { std::pair(33u, 126u), { 161u, 255u }, { 1u, 31u }, { 127u, 160u }, { 0u, 0u } })
         for (unsigned code = from; code <= to; ++code)
             free.push_back(code);
     size_t next = 0;
@@ -200,8 +204,8 @@ void mapCodes(Font *font)
     }
     std::string &table = font->characters;
     table.clear();
-    for (const auto &[value, size] : { std::pair(0u, 2), { 2u, 2 }, { 0x10000u, 4 }, { 20u, 4 }, { 0x30000u, 4 },
-             { 20u + unsigned(plain.size()), 4 } })
+    for (const auto &[value, size] : { std::pair(0u, 2), { 2u, 2 }, { 0x10000u, 4 }, { 20u, 4 },
+             { 0x30000u, 4 }, { 20u + unsigned(plain.size()), 4 } })
         kw_add_number(&table, value, size);
     table += plain + kw_new_narrow_map(kw_character_runs(codes), 0);
 }
@@ -217,9 +221,8 @@ pdf_obj *fileOf(fz_context *ctx, pdf_obj *descriptor)
 // Puts the new file into the descriptor. Answers whether it has TrueType's outlines.
 bool putFile(fz_context *ctx, pdf_document *pdf, Font *font, pdf_obj *descriptor, bool composite)
 {
-    kw_with(ctx, pdf_load_stream(ctx, fileOf(ctx, descriptor)), fz_drop_buffer, [=](fz_buffer *file) {
-        font->bytes.assign(reinterpret_cast<const char *>(file->data), file->len);
-    });
+    kw_with(ctx, pdf_load_stream(ctx, fileOf(ctx, descriptor)), fz_drop_buffer,
+        [=](fz_buffer *file) { font->bytes.assign(reinterpret_cast<const char *>(file->data), file->len); });
     for (pdf_obj *key : { PDF_NAME(FontFile), PDF_NAME(FontFile2), PDF_NAME(FontFile3) })
         pdf_dict_del(ctx, descriptor, key);
     font->glyphs.clear();
@@ -274,8 +277,8 @@ void putTexts(fz_context *ctx, pdf_document *pdf, const Font &font, pdf_obj *mad
             if (letter.text.empty())
                 continue;
             ++count;
-            fz_append_printf(ctx, map, composite ? "1 beginbfchar\n<%04x> <" : "1 beginbfchar\n<%02x> <",
-                int(letter.now));
+            fz_append_printf(
+                ctx, map, composite ? "1 beginbfchar\n<%04x> <" : "1 beginbfchar\n<%02x> <", int(letter.now));
             for (const char32_t character : letter.text) {
                 if (character > 0xffff)
                     fz_append_printf(ctx, map, "%04x", 0xd7c0 + int(character >> 10));
@@ -506,9 +509,8 @@ void makeNamed(fz_context *ctx, const Font &font, pdf_obj *made)
 
 fz_rect boxOf(fz_context *ctx, const pdf_font_desc *font, int glyph)
 {
-    fz_path *const shape = glyph < 0 || !faceOf(font)
-        ? nullptr
-        : fz_outline_glyph(ctx, font->font, glyph, fz_identity);
+    fz_path *const shape = glyph < 0 || !faceOf(font) ? nullptr
+                                                      : fz_outline_glyph(ctx, font->font, glyph, fz_identity);
     const fz_rect box = shape ? fz_bound_path(ctx, shape, nullptr, fz_identity) : fz_empty_rect;
     fz_drop_path(ctx, shape);
     return box;
@@ -592,9 +594,8 @@ template <class Use> void withContent(fz_context *ctx, pdf_document *pdf, pdf_ob
     pdf_obj *const content = pdf_is_stream(ctx, drawing) ? drawing
                                                          : pdf_dict_get(ctx, drawing, PDF_NAME(Contents));
     if (content)
-        kw_with(ctx, pdf_open_contents_stream(ctx, pdf, content), fz_drop_stream, [&](fz_stream *stream) {
-            kw_with(ctx, fz_read_all(ctx, stream, 1 << 14), fz_drop_buffer, use);
-        });
+        kw_with(ctx, pdf_open_contents_stream(ctx, pdf, content), fz_drop_stream,
+            [&](fz_stream *stream) { kw_with(ctx, fz_read_all(ctx, stream, 1 << 14), fz_drop_buffer, use); });
 }
 
 // Texts that cannot be told from other bytes keep their codes.

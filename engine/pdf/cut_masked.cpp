@@ -217,7 +217,8 @@ void forgetChoices(fz_context *ctx, const kw_covered_text &covered, int page, pd
 void forgetInField(fz_context *ctx, const kw_covered_text &covered, int page, pdf_obj *field)
 {
     const int unseen = PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW;
-    if (pdf_dict_get_int(ctx, field, PDF_NAME(F)) & unseen && forgetIn(ctx, covered, page, field, { "DA", "T" }))
+    if (pdf_dict_get_int(ctx, field, PDF_NAME(F)) & unseen
+        && forgetIn(ctx, covered, page, field, { "DA", "T" }))
         pdf_dict_del(ctx, field, PDF_NAME(AP));
     forgetChoices(ctx, covered, page, field);
     for (int left = 64; pdf_is_dict(ctx, field) && --left;

@@ -131,8 +131,7 @@ void appendString(fz_context *ctx, fz_buffer *out, const std::string &text, cons
 
 } // namespace
 
-bool kw_pdf_has_strings(
-    fz_context *ctx, fz_buffer *drawing, const std::vector<kw_pdf_shown_strings> &strings)
+bool kw_pdf_has_strings(fz_context *ctx, fz_buffer *drawing, const std::vector<kw_pdf_shown_strings> &strings)
 {
     Turns turns = { strings };
     size_t length = 0; // of those in this row

@@ -25,9 +25,9 @@ struct Use {
 using Places = std::set<std::pair<int, int>>; // of letters, in parts of a point
 
 struct Edges {
-    std::vector<Use> uses;               // on one page
-    Places letters;                      // beyond its edge
-    bool sheets;                         // then also beside the windows that are cut there
+    std::vector<Use> uses;                 // on one page
+    Places letters;                        // beyond its edge
+    bool sheets;                           // then also beside the windows that are cut there
     std::map<int, kw_seen_parts> pictures; // of all pages, by the numbers of their objects
     kw_pdf_part_walk walk;
 };
@@ -41,7 +41,10 @@ struct EdgeDevice {
 
 const float parts = 8; // of a point
 
-std::pair<int, int> placeOf(fz_point at) { return { int(std::floor(at.x * parts)), int(std::floor(at.y * parts)) }; }
+std::pair<int, int> placeOf(fz_point at)
+{
+    return { int(std::floor(at.x * parts)), int(std::floor(at.y * parts)) };
+}
 
 EdgeDevice *self(fz_device *device) { return reinterpret_cast<EdgeDevice *>(device); }
 
@@ -66,7 +69,8 @@ void takePicture(fz_context *ctx, fz_device *device, fz_image *image, fz_matrix 
 {
     EdgeDevice *const own = self(device);
     const fz_rect window = fz_intersect_rect(own->bounds, fz_device_current_scissor(ctx, device));
-    own->edges->uses.push_back({ fz_keep_image(ctx, image), own->tiles ? fz_unit_rect : kw_seen_part(ctm, window) });
+    own->edges->uses.push_back(
+        { fz_keep_image(ctx, image), own->tiles ? fz_unit_rect : kw_seen_part(ctm, window) });
 }
 
 void look(fz_context *ctx, fz_page *page, Edges *edges)
@@ -310,7 +314,8 @@ bool kw_draws_beyond_edge(fz_context *ctx, fz_page *page)
             beyond = !edges->letters.empty();
             for (const Use &use : edges->uses)
                 beyond = beyond
-                    || (!fz_is_empty_rect(use.seen) && !kw_is_seen_whole(use.picture->w, use.picture->h, { use.seen }));
+                    || (!fz_is_empty_rect(use.seen)
+                        && !kw_is_seen_whole(use.picture->w, use.picture->h, { use.seen }));
         }
         fz_always(ctx)
         {

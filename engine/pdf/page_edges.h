@@ -1,5 +1,6 @@
-// Pages may draw beyond their edge: one half of a sheet that was scanned as a whole, a long picture on several
-// pages, a photo of which a part was cropped away. Nobody sees it there, and everybody who gets the page has it.
+// Pages may draw beyond their edge: one half of a sheet that was scanned as a whole, a long picture on
+// several pages, a photo of which a part was cropped away. Nobody sees it there, and everybody who gets the
+// page has it.
 #ifndef ENGINE_PDF_PAGE_EDGES_H
 #define ENGINE_PDF_PAGE_EDGES_H
 

@@ -286,7 +286,8 @@ void rejoin(fz_context *ctx, pdf_obj *copies, pdf_obj *annots)
         pdf_obj *const events = pdf_dict_get(ctx, annot, PDF_NAME(AA));
         for (int event = 0; event < pdf_dict_len(ctx, events); ++event)
             rejoinAction(ctx, copies, annots,
-                pdf_dict_get(ctx, pdf_dict_get(ctx, copy, PDF_NAME(AA)), pdf_dict_get_key(ctx, events, event)),
+                pdf_dict_get(
+                    ctx, pdf_dict_get(ctx, copy, PDF_NAME(AA)), pdf_dict_get_key(ctx, events, event)),
                 pdf_dict_get_val(ctx, events, event));
     }
 }
@@ -768,7 +769,8 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
             kw_pdf_forget_hidden_layers(ctx, pdf, to, int(pages.size()));
             kw_with_new<kw_pdf_part_walk>(ctx, [&](kw_pdf_part_walk *rest) {
                 for (size_t i = 0; i < pages.size(); ++i)
-                    kw_pdf_keep_asked(ctx, pdf, rest, { pdf_lookup_page_obj(ctx, pdf, to + int(i)), KIND_PAGE });
+                    kw_pdf_keep_asked(
+                        ctx, pdf, rest, { pdf_lookup_page_obj(ctx, pdf, to + int(i)), KIND_PAGE });
             });
         }
         for (size_t i = 0; i < pages.size(); ++i)

@@ -16,7 +16,7 @@ struct kw_pdf_sheets {
     std::vector<int64_t> offsets; // in the file, by object number; 0: not written yet
     std::vector<int> pages;       // object numbers
     int firstUnwritten = 1;
-    std::set<int> fonts;  // all objects that belong to fonts: they wait for the last sheet
+    std::set<int> fonts;              // all objects that belong to fonts: they wait for the last sheet
     pdf_graft_map *grafted = nullptr; // what was imported
     kw_pdf_part_walk walk;            // through that
     kw_pdf_part_walk layered;         // through the document: what had its layers taken out

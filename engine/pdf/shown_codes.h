@@ -25,9 +25,9 @@ struct kw_pdf_shown_codes {
     std::unordered_set<int> read;            // drawings whose codes are known
     std::set<int> borrowers; // drawings that use fonts of those they stand in: each page reads them anew
     std::map<int, std::vector<kw_pdf_shown_strings>> drawings; // by their objects; a page's by the page
-    std::set<int> mixed;     // fonts of strings that a drawing shows in others, too, where it is shown again
-    bool spaces = false;     // blanks may have more room than their letter (Tw)
-    bool unsure = false;     // something could not be read
+    std::set<int> mixed; // fonts of strings that a drawing shows in others, too, where it is shown again
+    bool spaces = false; // blanks may have more room than their letter (Tw)
+    bool unsure = false; // something could not be read
     kw_pdf_part_walk walk;
 };
 

@@ -88,8 +88,8 @@ kwpw_result copyPackage(kwpw_document *doc, const char *path, const char *pages,
 bool isPackage(kwpw_document *doc) { return kwpw_has(doc, ofd_copy_package); }
 
 // Who names pages gets these alone, without the package's other documents and versions, and without what
-// masks cover or stands beyond an edge: such pages are made anew. A copy of the whole package is still its own, with masks that can be
-// taken off.
+// masks cover or stands beyond an edge: such pages are made anew. A copy of the whole package is still its
+// own, with masks that can be taken off.
 bool mustBeMade(kwpw_document *doc, const char *pages)
 {
     if (isAll(pages) || kwpw_document_encrypt_type(doc) > 0)

@@ -156,8 +156,7 @@ kwpw_result importPages(kwpw_document *doc, fz_document *source, kwpw_document_t
     });
     if (!made)
         return converted;
-    const kwpw_result taken = take(
-        made, asTheyAre ? pages : kwpw_parse_pages(nullptr, int(pages.size())));
+    const kwpw_result taken = take(made, asTheyAre ? pages : kwpw_parse_pages(nullptr, int(pages.size())));
     fz_drop_document(doc->ctx, &made->super);
     return taken;
 }

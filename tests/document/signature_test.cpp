@@ -487,7 +487,9 @@ TEST(Signatures, AHonestSealStaysSoInAMaskedCopy)
         Signed file(QStringLiteral("masked.%1").arg(suffix), pdf ? pdfOf({ "one" }) : ofdOf({ "one" }));
         ASSERT_TRUE(file.signatures->addSignature(1, 300, 300, file.record, 0)) << suffix;
         file.reopen();
-        const auto sealed = [](IKWDocument *document) { return document->getPageImage(1, QRectF(310, 310, 100, 100)); };
+        const auto sealed = [](IKWDocument *document) {
+            return document->getPageImage(1, QRectF(310, 310, 100, 100));
+        };
         file.list();
         const QImage before = sealed(file.document);
         QVector<stDispMask> masks;
@@ -498,7 +500,8 @@ TEST(Signatures, AHonestSealStaysSoInAMaskedCopy)
             mask.color = Qt::white;
             masks.append(mask);
         } else {
-            EXPECT_TRUE(file.document->annotManager()->addMasks({ { 1, QRectF(20, 20, 99, 40) } }, AnnotDisplayMask));
+            EXPECT_TRUE(
+                file.document->annotManager()->addMasks({ { 1, QRectF(20, 20, 99, 40) } }, AnnotDisplayMask));
         }
         for (const char *target : { "ofd", "pdf" }) {
             const QString copy = testFile(QStringLiteral("masked-copy.%1").arg(target));

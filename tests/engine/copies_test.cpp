@@ -11,7 +11,6 @@ namespace {
 
 const std::string font = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
 
-
 std::string repeated(const std::string &word, size_t length)
 {
     std::string all;
@@ -26,7 +25,8 @@ protected:
     void print(const std::string &source, const std::string &target, float side)
     {
         open(source);
-        const float page[4] = { 0, 0, side * 96 / 72, side * 96 / 72 }, place[4] = { 9, 9, 9 + side, 9 + side };
+        const float page[4] = { 0, 0, side * 96 / 72, side * 96 / 72 },
+                    place[4] = { 9, 9, 9 + side, 9 + side };
         kwpw_sheets *sheets = ops->new_sheets(doc, target.c_str());
         EXPECT_EQ(ops->sheets_begin(sheets, 400, 400), KWPW_OK);
         EXPECT_EQ(ops->sheets_add_page(sheets, 1, 0, page, place, 0x307, 96), KWPW_OK);
@@ -49,7 +49,8 @@ TEST_F(Copies, EndAtTheEdgeOfThePage)
                       + "/XObject<</I 5 0 R>>>>>>" },
                 { 4,
                     pdfStream("",
-                        "q 120 0 0 60 -60 0 cm /I Do Q BT /F 9 Tf -50 30 Td (secret) Tj 55 0 Td (seen) Tj ET") },
+                        "q 120 0 0 60 -60 0 cm /I Do Q BT /F 9 Tf -50 30 Td (secret) Tj 55 0 Td (seen) Tj "
+                        "ET") },
                 { 5,
                     pdfStream("/Subtype/Image/Width 120/Height 60/BitsPerComponent 8/ColorSpace/DeviceGray",
                         pixels) } }));
@@ -67,7 +68,8 @@ TEST_F(Copies, EndAtTheEdgeOfThePage)
     for (const std::string &file : { pdf, back, sheet }) {
         const std::string content = contentOf(file);
         EXPECT_EQ(content.find("secret"), content.npos) << file;
-        EXPECT_TRUE(file == back || content.find("publicpublic") != content.npos) << file; // it numbers colours
+        EXPECT_TRUE(file == back || content.find("publicpublic") != content.npos)
+            << file; // it numbers colours
     }
     open(pdf);
     page = ops->load_page(doc, 1);
@@ -80,10 +82,9 @@ TEST_F(Copies, WithMasksHideNothingElsewhere)
 {
     open(writeFile("hides.pdf",
         revisedPdf(readFile(PdfFile({ "", "" }, 50, 50,
-                                "/OCProperties<</OCGs[20 0 R]/D<</OFF[20 0 R]>>>>/AcroForm<</Fields[21 0 R 22 0 R]>>")
+                       "/OCProperties<</OCGs[20 0 R]/D<</OFF[20 0 R]>>>>/AcroForm<</Fields[21 0 R 22 0 R]>>")
                                 .name),
-            { { 3,
-                  "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[23 0 R]/Resources<<" + font + ">>>>" },
+            { { 3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[23 0 R]/Resources<<" + font + ">>>>" },
                 { 4, pdfStream("", "BT /F 9 Tf 9 100 Td (secret) Tj ET") },
                 { 5,
                     "<</Type/Page/Parent 2 0 R/Contents 6 0 R/Annots[21 0 R 22 0 R]/Resources<<" + font
@@ -125,7 +126,8 @@ TEST_F(Copies, AreReadBack)
     };
     const auto titled = [](const std::string &title) {
         PackageBuilder package;
-        package.page("<ofd:TextObject ID=\"9\" Boundary=\"5 5 40 10\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"6\">"
+        package.page(
+            "<ofd:TextObject ID=\"9\" Boundary=\"5 5 40 10\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"6\">"
             + title + "</ofd:TextCode></ofd:TextObject>");
         return package.file("titled.ofd");
     };
@@ -153,8 +155,10 @@ TEST_F(Copies, KeepTheirBansAndTheirPeriod)
     EXPECT_EQ(ops->set_perm_valid_end(doc, "2099-12-31", 1), KWPW_OK);
     ASSERT_EQ(ops->save_document_as(doc, source.c_str()), KWPW_OK);
     const std::string files = own + '\0' + source + '\0';
-    ASSERT_EQ(ops->document_convert_files(joined.c_str(), "ofd", "", files.data(), int(files.size())), KWPW_OK);
-    ASSERT_EQ(ops->document_convert_file(source.c_str(), out("pdf").c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    ASSERT_EQ(
+        ops->document_convert_files(joined.c_str(), "ofd", "", files.data(), int(files.size())), KWPW_OK);
+    ASSERT_EQ(
+        ops->document_convert_file(source.c_str(), out("pdf").c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
     open(own);
     ASSERT_EQ(ops->insert_page_from_file(doc, source.c_str(), nullptr, 1), KWPW_OK);
     const std::string grown = testFolder() + "/grown.ofd";

@@ -477,7 +477,8 @@ static QRectF withInk(IKWDocument *document, int page, const QRectF &place, bool
     if (ink.isNull() || height <= 0)
         return place;
     const QRect room = ink.rect();
-    QRect covered = QRectF((place.topLeft() - area.topLeft()) * zoom, place.size() * zoom).toAlignedRect() & room;
+    QRect covered = QRectF((place.topLeft() - area.topLeft()) * zoom, place.size() * zoom).toAlignedRect()
+        & room;
     const auto hasInk = [&](const QRect &strip) {
         for (int y = strip.top(); y <= strip.bottom(); ++y)
             for (int x = strip.left(); x <= strip.right(); ++x)

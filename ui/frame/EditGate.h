@@ -26,8 +26,8 @@ KW_EXPORT bool mayEdit(
 // itself has made the window read-only binds the user alone.
 KW_EXPORT bool isPermitted(IKWDocument *document, KWRight right);
 
-// Where to save a copy, by default beside the document under that name; without one, as "... - 副本". Empty: the
-// user wants none.
+// Where to save a copy, by default beside the document under that name; without one, as "... - 副本". Empty:
+// the user wants none.
 KW_EXPORT QString askForCopy(
     IKWChildFrame *frame, IKWDocument *document, const QString &title, const QString &name);
 

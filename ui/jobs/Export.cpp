@@ -190,7 +190,8 @@ std::function<void()> Export::newJob(const QString &folder, const QString &pages
     }
     IKWDocument *document = frame()->getDoc();
     const bool isPart = document->parsePageDesc(pages).size() < document->pageCount();
-    m_target = freeFile(QStringLiteral("%1/%2.%3").arg(folder, nameOf(document, isPart ? pages : QString()), suffix));
+    m_target = freeFile(
+        QStringLiteral("%1/%2.%3").arg(folder, nameOf(document, isPart ? pages : QString()), suffix));
     const QString target = m_target;
     const bool partly = isPart && target.endsWith(document->format().suffix);
     if (!acceptsUnsealedCopy(this, document, target, partly ? QStringLiteral("提取出的页面") : QString()))

@@ -40,9 +40,9 @@ void PageEditScene::change(const QString &failed, const std::function<bool()> &s
     const bool bansNotes = done && self && m_document && noted && !m_document->grants(KWRight::Annotates);
     if (bansPrinting || bansNotes)
         showStatusTip(QStringLiteral("加入的页面不允许%1，文档现在也不允许")
-                          .arg(!bansNotes            ? QStringLiteral("打印")
-                                  : !bansPrinting    ? QStringLiteral("编辑和批注")
-                                                     : QStringLiteral("打印、编辑和批注")),
+                          .arg(!bansNotes         ? QStringLiteral("打印")
+                                  : !bansPrinting ? QStringLiteral("编辑和批注")
+                                                  : QStringLiteral("打印、编辑和批注")),
             this);
     if (!done && self)
         showStatusTip(failed.isEmpty() && m_document ? m_document->lastError() : failed, this);

@@ -89,7 +89,8 @@ static void forgetOthers(fz_context *ctx, ofd_document *doc)
     for (const char *shown : { "Title", "Author", "Subject", "Abstract", "Keywords" })
         if (ofd_get_doc_info(ctx, doc, shown, &text) && !text.empty())
             return;
-    for (const char *other : { "Company", "Manager", "Comments", "Category", "LastModifiedBy", "SourceModified" })
+    for (const char *other :
+        { "Company", "Manager", "Comments", "Category", "LastModifiedBy", "SourceModified" })
         ofd_remove_custom_data(ctx, doc, other);
 }
 

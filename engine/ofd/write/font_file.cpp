@@ -293,9 +293,10 @@ void assemble(Parts *parts, const std::string &name, ofd_font_plan plan, const M
         const char *tag;
         const std::string bytes;
     } tables[] = { { "CFF ", outlines(*parts, name) }, { "OS/2", systemMetrics(plan, metrics) },
-        { "cmap", kw_new_character_table(std::map<unsigned, int>(plan.characters.begin(), plan.characters.end())) }, { "head", head(parts->box, metrics) },
-        { "hhea", horizontalHead(metrics, count) }, { "hmtx", widths }, { "maxp", limits },
-        { "name", names(name) }, { "post", post } };
+        { "cmap",
+            kw_new_character_table(std::map<unsigned, int>(plan.characters.begin(), plan.characters.end())) },
+        { "head", head(parts->box, metrics) }, { "hhea", horizontalHead(metrics, count) }, { "hmtx", widths },
+        { "maxp", limits }, { "name", names(name) }, { "post", post } };
     hb_face_t *face = hb_face_builder_create();
     for (const auto &table : tables) {
         hb_blob_t *blob = hb_blob_create(

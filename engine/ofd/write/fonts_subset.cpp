@@ -147,10 +147,10 @@ namespace {
 // A font of the package, once it is cut.
 struct Cut {
     const ofd_font_res *font = nullptr;
-    kw_glyph_map shown;                  // glyphs that texts show, with what they say
-    std::map<unsigned, int> characters;  // with their new glyphs
-    std::vector<int> glyphs;             // in their new order
-    std::map<int, int> numbers;          // old, new
+    kw_glyph_map shown;                 // glyphs that texts show, with what they say
+    std::map<unsigned, int> characters; // with their new glyphs
+    std::vector<int> glyphs;            // in their new order
+    std::map<int, int> numbers;         // old, new
     std::string bytes;
 };
 
@@ -299,7 +299,8 @@ static void cutFontsOf(
             const char *id = fz_xml_att(element, "ID");
             const char *name = kw_xml_get_text(fz_xml_find_down(element, "FontFile"));
             const ofd_font_res *font = id && name ? ofd_load_font_res(ctx, doc, nullptr, id) : nullptr;
-            if (!font || !font->embedded || (font->charmap != CHARMAP_UNICODE && font->charmap != CHARMAP_NONE))
+            if (!font || !font->embedded
+                || (font->charmap != CHARMAP_UNICODE && font->charmap != CHARMAP_NONE))
                 continue; // other tables of characters would be lost
             if (glyphs->empty())
                 noteGlyphs(ctx, doc, glyphs);

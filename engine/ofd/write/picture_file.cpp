@@ -170,8 +170,9 @@ fz_image *ofd_new_seen_picture(fz_context *ctx, fz_image *image, fz_rect part)
             if (fz_buffer *const jpeg = kw_new_seen_jpeg(ctx, stored->buffer, *seen))
                 return newWithBytes(ctx, image, jpeg, true);
         if (type != FZ_IMAGE_UNKNOWN && (type < FZ_IMAGE_BMP || type == FZ_IMAGE_JBIG2)) { // no file
-            fz_buffer *const rows = kw_with(ctx, fz_open_image_decomp_stream_from_buffer(ctx, stored, nullptr),
-                fz_drop_stream, [=](fz_stream *stream) { return fz_read_all(ctx, stream, 1 << 16); });
+            fz_buffer *const rows = kw_with(ctx,
+                fz_open_image_decomp_stream_from_buffer(ctx, stored, nullptr), fz_drop_stream,
+                [=](fz_stream *stream) { return fz_read_all(ctx, stream, 1 << 16); });
             kw_blank_unseen(rows->data, rows->len, image->w, image->h, *seen);
             return newWithBytes(ctx, image, rows, false);
         }
