@@ -146,6 +146,7 @@ private:
     // drawn.
     int known(Question question);
     void learn(); // before anything is drawn
+    void learnAnew();
     void forget();
 
     // An edit of the page list: the change itself, then the new number of each page, 0 for one that went.
@@ -153,6 +154,7 @@ private:
     // The same for pages of another file, which may take long: the user can stop it.
     bool importPages(const std::function<kwpw_result()> &change, int position);
     bool mayTakePages(const QString &file);
+    void followPlaces(); // entries that lead to pages which have changed
     bool finishEdit(bool done, const std::function<int(int)> &newNumber);
     QImage draw(int page, QRectF area, double zoom);
     void drawWatermarks(QImage *image, int page, const QTransform &fromPage, bool print);

@@ -4,7 +4,6 @@
 #include "engine/pdf/covered_text.h"
 #include "engine/pdf/letters.h"
 #include "engine/pdf/masks.h"
-#include "engine/records/find.h"
 
 #include <algorithm>
 #include <cstring>
@@ -41,12 +40,7 @@ struct Search {
     std::u32string text;
     std::map<unsigned, char32_t> letters; // of a font, by their numbers
 
-    void add(int code)
-    {
-        if (const int letter = ofd_folded_letter(code))
-            if (isChinese(char32_t(letter)) || (letter < 0x80 ? isalnum(letter) : letter >= 0xc0))
-                text += char32_t(letter);
-    }
+    void add(int code) { kw_add_letters(&text, code); }
     void addUtf8(const char *from, const char *end)
     {
         while (from < end) {

@@ -162,7 +162,7 @@ struct ofd_document {
     int max_unit_id;                          // the next free object ID; ofd_take_unit_id gives new ones
     bool unit_ids_checked;                    // no resource has a higher one
     bool all_ids_checked;                     // nothing has
-    bool annots_parted;                       // no two pages have the same annotation file
+    bool pages_parted;                        // no two have the same ID, content or annotation file
     int default_colorspace;                   // -1: none
     std::vector<ofd_template_page> templates; // those in front stand last
 

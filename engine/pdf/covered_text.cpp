@@ -1,7 +1,6 @@
 #include "engine/pdf/covered_text.h"
 
 #include "engine/fitz/errors.h"
-#include "engine/fitz/font_rules.h"
 #include "engine/ofd/read/open.h"
 #include "engine/pdf/letters.h"
 #include "engine/pdf/masks.h"
@@ -20,16 +19,6 @@ namespace {
 bool isDigit(char32_t letter) { return letter < 0x80 && isdigit(int(letter)); }
 
 bool isChinese(char32_t letter) { return letter >= 0x3000; }
-
-void addLetter(std::u32string *letters, int code)
-{
-    uint32_t typed[kw_most_typed_letters];
-    for (int i = 0, count = kw_typed_letters(code, typed); i < count; ++i) {
-        const char32_t letter = char32_t(ofd_folded_letter(int(typed[i])));
-        if (letter && ucdn_get_general_category(letter) <= UCDN_GENERAL_CATEGORY_NO) // else it is a sign
-            *letters += letter;
-    }
-}
 
 // ---- what the pages say ----
 
@@ -117,7 +106,7 @@ void addLettersBelow(
             const fz_rect box = letter.box();
             const bool isCovered = ofd_is_covered(masks, { (box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2 });
             const size_t place = letters.size();
-            addLetter(&letters, letter.code);
+            kw_add_letters(&letters, letter.code);
             const char32_t next = place < letters.size() ? letters[place] : 0;
             if (isCovered != wasCovered && !isDigit(latest) && !isDigit(next))
                 covered->edges.insert({ latest, next });
@@ -156,7 +145,7 @@ bool shows(fz_context *ctx, const kw_covered_text &covered, int number, const st
             readPage(ctx, covered.source, number, [=](fz_page *page) {
                 readLetters(
                     ctx, [=](fz_device *device) { kw_run_page_out(ctx, page, device, fz_identity); },
-                    [=](const kw_letter &letter) { addLetter(letters, letter.code); });
+                    [=](const kw_letter &letter) { kw_add_letters(letters, letter.code); });
             });
     }
     fz_catch(ctx)
@@ -248,6 +237,21 @@ void hideLetter(char *at)
 
 } // namespace
 
+void kw_add_letters(std::u32string *letters, int code)
+{
+    const auto isMark = [](uint32_t one) {
+        return ucdn_get_general_category(one) == UCDN_GENERAL_CATEGORY_MN;
+    };
+    int folded[ofd_most_folded];
+    for (int i = 0, count = ofd_folded_letters(code, folded); i < count; ++i) {
+        uint32_t letter = uint32_t(folded[i]), rest = 0, mark = 0;
+        while (ucdn_decompose(letter, &rest, &mark) && isMark(mark))
+            letter = rest;
+        if (ucdn_get_general_category(letter) <= UCDN_GENERAL_CATEGORY_NO && !isMark(letter)) // else a sign
+            *letters += char32_t(letter);
+    }
+}
+
 void kw_find_covered_text(
     fz_context *ctx, fz_document *source, const std::vector<int> &pages, kw_covered_text *covered)
 {
@@ -269,7 +273,7 @@ bool kw_hide_covered(fz_context *ctx, const kw_covered_text &covered, kw_text_pa
             int code = 0;
             char *const place = at;
             at += fz_chartorune(&code, at);
-            addLetter(&said->all, code);
+            kw_add_letters(&said->all, code);
             said->places.resize(said->all.size(), place);
         }
         const auto picture = covered.pictures.lower_bound(pages.first);

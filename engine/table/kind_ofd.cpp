@@ -27,6 +27,7 @@
 #include "engine/table/library.h"
 #include "engine/table/page_list.h"
 #include "engine/table/print_job.h"
+#include "engine/ofd/write/page_area.h"
 
 namespace {
 

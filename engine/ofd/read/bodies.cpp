@@ -127,7 +127,7 @@ static void forgetActivated(fz_context *ctx, ofd_document *doc)
     doc->tag_index.clear();
     doc->deleted_uses.clear();
     doc->deleted_resources.clear();
-    doc->unit_ids_checked = doc->all_ids_checked = doc->annots_parted = false;
+    doc->unit_ids_checked = doc->all_ids_checked = doc->pages_parted = false;
     ofd_drop_signatures(ctx, doc);
     ofd_drop_resources(ctx, doc);
     ofd_drop_font_list(ctx, doc);

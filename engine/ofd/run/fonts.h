@@ -42,6 +42,7 @@ struct kwpw_font {
     std::vector<ofd_font_variant> variants; // of the embedded font
     std::vector<ofd_font_choice> choices;
     std::unordered_map<int, fz_font *> others; // fonts of characters that it lacks
+    std::unordered_map<int, float> rooms; // that the texts leave for letters of a stand-in, by their size
 };
 
 using ofd_font_res = kwpw_font;
