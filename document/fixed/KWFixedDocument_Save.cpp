@@ -375,6 +375,7 @@ bool KWFixedDocument::takeOut(
     // On a thread of its own it takes a copy, so that the user can read on. The engine converts nothing that
     // is protected: who has opened a document gets a copy without the protection. What changes it gets one,
     // too.
+    judgeSeals(); // as the pages are without the masks that the copy may get
     const bool isProtected = kwEngine()->document_encrypt_type(d->handle()) > 0;
     const bool needsCopy = isProtected || changes;
     kwpw_document *copy = QThread::currentThread() == thread() && !needsCopy ? nullptr : openCopy();
@@ -384,7 +385,7 @@ bool KWFixedDocument::takeOut(
         kwEngine()->document_pwd_decrypt(
             copy, "admin", m_encryptManager->storedPassword(QStringLiteral("admin")).toUtf8().constData());
     kwpw_document *source = copy ? copy : d->handle();
-    kwpw_result result = copy ? kwEngine()->document_show_same(d->handle(), copy) : KWPW_OK;
+    kwpw_result result = kwEngine()->document_show_same(d->handle(), source);
     if (copy)
         use.unlock();
     if (result == KWPW_OK)

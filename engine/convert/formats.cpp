@@ -1,6 +1,7 @@
 #include "engine/convert/formats.h"
 
 #include "engine/convert/page_picture.h"
+#include "engine/convert/read_back.h"
 #include "engine/fitz/errors.h"
 #include "engine/fitz/font_rules.h"
 #include "engine/fitz/progress.h"
@@ -62,8 +63,9 @@ void writePdf(fz_context *ctx, fz_output *out, void *user)
         if (kw_are_all_pages(ctx, work.source.doc, work.pages))
             kw_pdf_copy_doc_info(ctx, maker->pdf, work.source.doc, maker->covered);
         kw_copy_view_preferences(ctx, work.source.doc, maker->pdf);
+        kw_copy_restrictions(work.source, maker);
         kw_copy_attachments(ctx, work.source, work.pages, maker);
-        kw_pdf_subset_fonts(ctx, maker);
+        kw_pdf_finish(ctx, maker);
         kw_pdf_write_made(ctx, out, maker);
     }
     fz_always(ctx)
@@ -454,6 +456,39 @@ void writePictures(fz_context *ctx, const kw_conversion &work, const char *path,
 
 void *forWriter(const kw_conversion &work) { return const_cast<kw_conversion *>(&work); }
 
+// What is written, and is read back before anybody gets it.
+struct Checked {
+    const kw_conversion &work;
+    kw_write_fn *write; // null: the bytes are there
+    fz_buffer *bytes;
+};
+
+void writeChecked(fz_context *ctx, fz_output *out, void *user)
+{
+    const Checked &file = *static_cast<const Checked *>(user);
+    if (file.write)
+        file.write(ctx, out, forWriter(file.work));
+    else
+        fz_write_buffer(ctx, out, file.bytes);
+    kw_with_new<kw_secrets>(ctx, [&](kw_secrets *secrets) {
+        kw_add_secrets(ctx, file.work.source.doc, file.work.pages, secrets);
+        kw_read_back(ctx, out, *secrets);
+    });
+}
+
+// Runs `use(file)`.
+template <class Use>
+void makeChecked(fz_context *ctx, const kw_conversion &work, const kw_format *format, const Use &use)
+{
+    Checked file = { work, format->stream, nullptr };
+    if (format->stream)
+        return use(&file);
+    kw_with(ctx, format->make(ctx, work, format->format), fz_drop_buffer, [&](fz_buffer *bytes) {
+        file.bytes = bytes;
+        use(&file);
+    });
+}
+
 } // namespace
 
 const char *kw_suffix(const char *format) { return *format == '.' ? format + 1 : format; }
@@ -469,22 +504,21 @@ void kw_convert_to_file(fz_context *ctx, const kw_conversion &work, const kw_for
 {
     if (format->make == makePicture)
         return writePictures(ctx, work, path, format->format);
-    if (format->stream)
-        return kw_replace_file(ctx, path, format->stream, forWriter(work));
-    fz_buffer *bytes = format->make(ctx, work, format->format);
-    fz_try(ctx) kw_replace_file_with(ctx, path, bytes);
-    fz_always(ctx) fz_drop_buffer(ctx, bytes);
-    fz_catch(ctx) fz_rethrow(ctx);
+    makeChecked(ctx, work, format, [=](Checked *file) { kw_replace_file(ctx, path, writeChecked, file); });
 }
 
 void kw_convert_form(fz_context *ctx, const kw_conversion &work, const char *path)
 {
     pdf_document *const pdf = pdf_document_from_fz_document(ctx, work.source.doc);
-    kw_replace_file(ctx, path, pdf && kw_pdf_is_form(ctx, pdf) ? writeForm : writeOfd, forWriter(work));
+    Checked file = { work, pdf && kw_pdf_is_form(ctx, pdf) ? writeForm : writeOfd, nullptr };
+    kw_replace_file(ctx, path, writeChecked, &file);
 }
 
 fz_buffer *kw_convert(fz_context *ctx, const kw_conversion &work, const kw_format *format)
 {
-    return format->stream ? kw_written_bytes(ctx, format->stream, forWriter(work))
-                          : format->make(ctx, work, format->format);
+    if (format->make == makePicture)
+        return format->make(ctx, work, format->format);
+    fz_buffer *bytes = nullptr;
+    makeChecked(ctx, work, format, [&](Checked *file) { bytes = kw_written_bytes(ctx, writeChecked, file); });
+    return bytes;
 }

@@ -52,6 +52,7 @@ struct kwpw_document {
     std::vector<kwpw_font *> fonts;              // the same, once they were asked for
     std::vector<ofd_signature *> pdf_signatures; // as last read
     bool signatures_read = false;
+    bool verdicts_stand = false; // a window sees to it that its seals are judged when they have to be
     kw_pdf_checked_values *checked_values = nullptr; // of these signatures
     pdf_xref *old_looks = nullptr;     // of comments, from before a change; they go when a page is drawn
     std::vector<kwpw_page *> pages;    // loaded and not yet dropped

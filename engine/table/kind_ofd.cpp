@@ -1,4 +1,5 @@
 // OFD packages: what the table's functions have them do.
+#include "engine/convert/package_copy.h"
 #include "engine/ofd/edit/attachments.h"
 #include "engine/ofd/edit/import_pages.h"
 #include "engine/ofd/edit/outline_edit.h"
@@ -146,16 +147,18 @@ kwpw_result importPages(kwpw_document *doc, fz_document *source, kwpw_document_t
     bool asTheyAre = type == KWPW_TYPE_OFD;
     if (asTheyAre)
         kwpw_guard(doc, __func__, [&](fz_context *ctx) { asTheyAre = !kw_any_masked(ctx, source, pages); });
-    if (asTheyAre)
+    if (asTheyAre && packageOf(source)->signatures.empty())
         return take(packageOf(source), pages);
     if (pages.empty())
         return KWPW_FAILED;
     ofd_document *made = nullptr;
-    const kwpw_result converted = kwpw_guard(doc, __func__,
-        [&](fz_context *ctx) { made = ofd_new_document_of_pages(ctx, source, pages, kwpw_making()); });
+    const kwpw_result converted = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        made = asTheyAre ? ofd_new_unsealed_copy(ctx, packageOf(source))
+                         : ofd_new_document_of_pages(ctx, source, pages, kwpw_making());
+    });
     if (!made)
         return converted;
-    const kwpw_result taken = take(made, kwpw_parse_pages(nullptr, int(pages.size())));
+    const kwpw_result taken = take(made, asTheyAre ? pages : kwpw_parse_pages(nullptr, int(pages.size())));
     fz_drop_document(doc->ctx, &made->super);
     return taken;
 }

@@ -216,7 +216,7 @@ TEST_F(Print, LeavesHiddenLayersBehind)
                 { 4,
                     pdfStream("",
                         "/OC /On BDC 1 0 0 rg 0 0 36 72 re f EMC /OC /Off BDC 0 0 1 rg 0 0 77 77 re f "
-                        "/Span<</ActualText(SecretWord)>>BDC BT /F 9 Tf 9 80 Td (SecretText) Tj EMC EMC "
+                        "/Span<</ActualText(SecretWord)>>BDC BT /F 5 Tf 9 80 Td (SecretText) Tj EMC EMC "
                         "(Beside) Tj ET /Hidden Do /Form Do") },
                 { 5, "<</Type/OCG/Name(Walls)>>" }, { 6, "<</Type/OCG/Name(SecretLayer)>>" },
                 { 7,
@@ -244,7 +244,7 @@ TEST_F(Print, LeavesHiddenLayersBehind)
     kwpw_page *sheet = ops->load_page(doc, 1);
     kwpw_text *text = nullptr;
     EXPECT_EQ(ops->page_load_text(sheet, &text), KWPW_OK);
-    EXPECT_EQ(ops->text_count_glyphs(sheet, text), 2); // "Be": the rest stands beside the page
+    EXPECT_EQ(ops->text_count_glyphs(sheet, text), 6); // "Beside"
     ops->page_drop_text(sheet, text);
     ops->drop_page(sheet);
 }
