@@ -184,6 +184,18 @@ private:
 
 } // namespace
 
+// The engine moves what lies off the page to its nearest edge.
+static void checkPlace(const Document &doc, int page, float x, float y)
+{
+    const auto isPart = [](float value) { return value > 0 && value < 1; };
+    if (isPart(x) != isPart(y))
+        fail("--at takes two parts of the page, or two numbers of pixels", BadUsage);
+    int box[4] = {};
+    doc.check(ops->get_page_box(doc, page, 0, box));
+    if (x > float(box[2]) || y > float(box[3]))
+        fail("--at lies off the page", NoPlace);
+}
+
 static kwpw_result signWithSeal(const Document &doc, const Provider &provider, const Options &options)
 {
     const std::string id = options.text("--seal"), seal = provider.seal(id), pages = options.text("--pages"),
@@ -203,6 +215,7 @@ static kwpw_result signWithSeal(const Document &doc, const Provider &provider, c
         return result;
     }
     const float x = options.number("--at", 0), y = options.number("--at", 0, 1);
+    checkPlace(doc, std::max(atoi(pages.c_str()), 1), x, y);
     if (pages.find_first_not_of("0123456789") == std::string::npos)
         return ops->sign_page(doc, provider, seal.data(), sealLength, id.data(), idLength, x, y, width,
             height, toNumber(pages));
