@@ -112,7 +112,8 @@ QVariant QuorelReaderAPI::carryOut(
     const QString path = given.value(0).toString();
     const bool savesItself = method.document == ReaderMethod::Saves && shown
         && (path.isEmpty() || (path == m_wanted && path == shown->infoText(PlainFilePath)));
-    const bool isOther = !m_whyNot.isEmpty() && method.document != ReaderMethod::GivesUp && !savesItself;
+    const bool isOther = m_reader && m_reader->currentChildFrame() && !m_whyNot.isEmpty()
+        && method.document != ReaderMethod::GivesUp && !savesItself;
     if (savesItself && !path.isEmpty()) {
         m_whyNot.clear();
         mean(shown);

@@ -251,8 +251,7 @@ kwpw_result kwpw_save_document(kwpw_document *doc)
 
 int kwpw_document_is_damaged(kwpw_document *doc)
 {
-    return kwpw_ask(
-        doc, __func__, 0, [](const ofd_document *ofd) { return ofd_archive_is_rebuilt(ofd->archive); });
+    return kwpw_ask(doc, __func__, 0, &kwpw_kind::is_damaged);
 }
 
 int kwpw_document_is_overtaken(kwpw_document *doc) { return kwpw_ask(doc, __func__, 1, ofd_is_overtaken); }

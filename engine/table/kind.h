@@ -134,6 +134,7 @@ struct kwpw_kind {
         fz_context *ctx, kwpw_document *doc, ofd_provider *provider, ofd_signature *signature, int online);
     int (*describe)(fz_context *ctx, kwpw_document *doc, ofd_provider *provider, ofd_signature *signature);
     int (*count_unlisted_signatures)(fz_context *ctx, kwpw_document *doc); // it may raise
+    bool (*is_damaged)(fz_context *ctx, kwpw_document *doc);               // the file; it may raise
     // The first page that says something else on paper than on the screen; 0 when there is none. It may
     // raise.
     int (*find_two_faced_page)(fz_context *ctx, kwpw_document *doc);

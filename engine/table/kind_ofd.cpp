@@ -1,4 +1,5 @@
 // OFD packages: what the table's functions have them do.
+#include "engine/fitz/zip_reader.h"
 #include "engine/ofd/edit/attachments.h"
 #include "engine/ofd/edit/import_pages.h"
 #include "engine/ofd/edit/outline_edit.h"
@@ -56,6 +57,8 @@ int findTwoFacedPage(fz_context *ctx, kwpw_document *doc)
 {
     return ofd_find_two_faced_page(ctx, doc->ofd, nullptr).number;
 }
+
+bool isDamaged(fz_context *, kwpw_document *doc) { return ofd_archive_is_rebuilt(doc->ofd->archive); }
 
 int save(fz_context *ctx, kwpw_document *doc, const char *file, bool own)
 {
@@ -330,6 +333,7 @@ constexpr kwpw_kind record()
     kind.why_not_sign = package<ofd_why_not_sign>;
     kind.signature_provider = package<ofd_sign_provider>;
     kind.verify = package<ofd_verify_signature>;
+    kind.is_damaged = isDamaged;
     kind.count_unlisted_signatures = package<ofd_count_unlisted_signatures>;
     kind.find_two_faced_page = findTwoFacedPage;
     kind.sealing_doubt = package<ofd_sealing_doubt>;

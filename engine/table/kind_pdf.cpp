@@ -15,6 +15,7 @@
 #include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
 #include "engine/pdf/sign_looks.h"
+#include "engine/pdf/revisions.h"
 #include "engine/pdf/sign_place.h"
 #include "engine/pdf/sign_rights.h"
 #include "engine/pdf/sign_verify.h"
@@ -515,6 +516,7 @@ constexpr kwpw_kind record()
     kind.signature_provider = signatureProvider;
     kind.verify = verify;
     kind.digest_ahead = digestAhead;
+    kind.is_damaged = own<kw_pdf_is_cut_off>;
     kind.count_unlisted_signatures = own<kw_pdf_count_unlisted_signatures>;
     kind.find_two_faced_page = [](fz_context *ctx, kwpw_document *doc) {
         const int far = kw_pdf_doubt_drawings(ctx, doc->pdf).far_page;

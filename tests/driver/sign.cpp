@@ -230,10 +230,14 @@ void sign(const Arguments &arguments)
     if (options.has("--pages"))
         checkPages(options.text("--pages"), ops->count_pages(doc));
     checkFolder(arguments[1]);
+    if (ops->document_is_damaged(doc)) // nobody would know what else stood there
+        fail(arguments[0] + ": the file is damaged", Unreadable);
     Provider provider;
     std::string pin;
     if (!std::getline(std::cin, pin))
         fail("no PIN on standard input", BadUsage);
+    if (!pin.empty() && pin.back() == '\r')
+        pin.pop_back();
     const std::string certificate = options.text("--certificate");
     provider.login(certificate.empty() ? options.text("--seal") : certificate, pin);
     provider.params.closed_seal = options.has("--closed");
