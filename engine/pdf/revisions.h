@@ -22,8 +22,4 @@ template <class Ask> bool kw_pdf_was_so(fz_context *ctx, pdf_document *pdf, cons
     return was;
 }
 
-// Whether the file's end is missing (ISO 32000-2, 7.5.5), as where a transfer broke off. What shows may be an
-// earlier state of it, without its seals. It may raise.
-bool kw_pdf_is_cut_off(fz_context *ctx, pdf_document *pdf);
-
 #endif

@@ -46,6 +46,9 @@ struct kwpw_kind {
     // `own`: it is the file that the document came from.
     int (*save)(fz_context *ctx, kwpw_document *doc, const char *file, bool own);
     fz_buffer *(*write)(fz_context *ctx, kwpw_document *doc); // as saving would
+    // For whole.h. It may raise.
+    int (*find_damage)(fz_context *ctx, kwpw_document *doc, kw_damage_search search, kw_losses *found);
+    int (*count_damage)(const kwpw_document *doc); // another number when it may find more by now
 
     // ---- what it says of itself ----
     bool (*get_info)(
@@ -134,7 +137,6 @@ struct kwpw_kind {
         fz_context *ctx, kwpw_document *doc, ofd_provider *provider, ofd_signature *signature, int online);
     int (*describe)(fz_context *ctx, kwpw_document *doc, ofd_provider *provider, ofd_signature *signature);
     int (*count_unlisted_signatures)(fz_context *ctx, kwpw_document *doc); // it may raise
-    bool (*is_damaged)(fz_context *ctx, kwpw_document *doc);               // the file; it may raise
     // The first page that says something else on paper than on the screen; 0 when there is none. It may
     // raise.
     int (*find_two_faced_page)(fz_context *ctx, kwpw_document *doc);

@@ -1,11 +1,11 @@
 // OFD packages: what the table's functions have them do.
-#include "engine/fitz/zip_reader.h"
 #include "engine/ofd/edit/attachments.h"
 #include "engine/ofd/edit/import_pages.h"
 #include "engine/ofd/edit/outline_edit.h"
 #include "engine/ofd/edit/page_ops.h"
 #include "engine/ofd/protect/encryption.h"
 #include "engine/ofd/read/annots.h"
+#include "engine/ofd/sign/damage.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
@@ -27,6 +27,7 @@
 #include "engine/table/library.h"
 #include "engine/table/page_list.h"
 #include "engine/table/print_job.h"
+#include "engine/ofd/write/page_area.h"
 
 namespace {
 
@@ -57,8 +58,6 @@ int findTwoFacedPage(fz_context *ctx, kwpw_document *doc)
 {
     return ofd_find_two_faced_page(ctx, doc->ofd, nullptr).number;
 }
-
-bool isDamaged(fz_context *, kwpw_document *doc) { return ofd_archive_is_rebuilt(doc->ofd->archive); }
 
 int save(fz_context *ctx, kwpw_document *doc, const char *file, bool own)
 {
@@ -280,6 +279,10 @@ constexpr kwpw_kind record()
     kind.leave = leave;
     kind.save = save;
     kind.write = package<ofd_write_document_to_buffer>;
+    kind.find_damage = package<ofd_find_damage>;
+    kind.count_damage = [](const kwpw_document *doc) {
+        return doc->ofd->torn_parts + int(doc->ofd->lacking.size());
+    };
     kind.get_info = package<ofd_get_doc_info>;
     kind.set_info = package<ofd_set_doc_info>;
     kind.rights = rights;
@@ -333,7 +336,6 @@ constexpr kwpw_kind record()
     kind.why_not_sign = package<ofd_why_not_sign>;
     kind.signature_provider = package<ofd_sign_provider>;
     kind.verify = package<ofd_verify_signature>;
-    kind.is_damaged = isDamaged;
     kind.count_unlisted_signatures = package<ofd_count_unlisted_signatures>;
     kind.find_two_faced_page = findTwoFacedPage;
     kind.sealing_doubt = package<ofd_sealing_doubt>;
