@@ -202,6 +202,8 @@ static kwpw_result signWithSeal(const Document &doc, const Provider &provider, c
                       keyword = options.text("--keyword"), ratios = options.text("--ratios");
     const float width = options.number("--size", 40), height = options.number("--size", 40, 1);
     const int sealLength = int(seal.size()), idLength = int(id.size());
+    if (options.way == AcrossPages && options.number("--at", 0.5f) >= 1)
+        checkPlace(doc, 1, 1, options.number("--at", 0.5f));
     if (options.way == AcrossPages)
         return ops->sign_cross_page(doc, provider, seal.data(), sealLength, id.data(), idLength,
             options.number("--at", 0.5f), width, height, int(options.number("--side", 0)),
