@@ -81,8 +81,10 @@ kwpw_result copyPackage(kwpw_document *doc, const char *path, const char *pages,
             return readable;
         kwpw_judge_seals_for_others(doc); // while they can be
     }
-    return kwpw_run(
-        doc, __func__, ofd_copy_package, doc->doc_index, isAll(pages) ? nullptr : &kept, embedFonts, path);
+    return kwpw_run(doc, __func__, [&](fz_context *ctx, ofd_document *ofd) {
+        return kwpw_written(doc,
+            ofd_copy_package(ctx, ofd, doc->doc_index, isAll(pages) ? nullptr : &kept, embedFonts, path));
+    });
 }
 
 bool isPackage(kwpw_document *doc) { return kwpw_has(doc, ofd_copy_package); }

@@ -15,6 +15,8 @@ kwpw_result kwpw_caught(kwpw_document *doc, const char *operation);
 // get_last_failure tells why this thread's last operation on files failed, whose handles are gone.
 void kwpw_forget_failure();
 kwpw_result kwpw_fail_to_open(); // answers that
+// The same for a step that has caught the reason itself: answers its code.
+int kwpw_written(kwpw_document *doc, int code);
 
 // Hands out the buffer's bytes as a new block that the caller frees, with a zero byte behind them; answers
 // their number.

@@ -66,9 +66,8 @@ int save(fz_context *ctx, kwpw_document *doc, const char *file, bool own)
     if (own)
         doc->ofd->file_name = doc->file_name;
     ofd_renew_mod_date(ctx, doc->ofd);
-    const int code = own ? ofd_save_document(ctx, doc->ofd) : ofd_save_document_as(ctx, doc->ofd, file);
-    doc->last_error = code == OFD_ERROR_GENERIC ? fz_caught_message(ctx) : "";
-    return code;
+    return kwpw_written(
+        doc, own ? ofd_save_document(ctx, doc->ofd) : ofd_save_document_as(ctx, doc->ofd, file));
 }
 
 kwpw_rights rights(kwpw_document *doc) { return { ofd_get_permissions(doc->ctx, doc->ofd) }; }

@@ -953,6 +953,22 @@ TEST(Sign, AppendedPagesMakeAVersionOfTheirOwn)
     EXPECT_EQ(kwpw_count_pages(first), 3);
     EXPECT_EQ(first.verify(provider), "0 partly");
 
+    // It says so only where the sealed pages look as they did.
+    const struct {
+        const char *before, *with, *verdict;
+    } forgeries[] = { { "PhysicalBox>", "PhysicalBox>0 0 9", "保护了文档的一部分" },
+        { "<ofd:Document", "<!DOCTYPE a><ofd:Document", "两种读法" } };
+    for (const auto &each : forgeries) {
+        PackageParts forged = parts;
+        std::string &root = partOf(forged, "Doc_0/Document_1.xml");
+        ASSERT_NE(root.find(each.before), std::string::npos) << root;
+        root.replace(root.find(each.before), strlen(each.before), each.with);
+        Signed other(writeFile("forged.ofd", zipOf(forged)));
+        EXPECT_EQ(other.verify(provider), "partly");
+        const std::string said = kwpw_sign_get_verdict(other, kwpw_get_sign_list(other));
+        EXPECT_NE(said.find(each.verdict), std::string::npos) << said;
+    }
+
     // Whoever puts his own page in the place of the one that shows the seal adds none.
     std::string &list = partOf(parts, "Doc_0/Document_1.xml");
     const std::string own = "BaseLoc=\"Pages/", last = list.substr(list.rfind(own));
