@@ -14,6 +14,7 @@ namespace {
 std::atomic<decltype(fz_device::stroke_path)> strokePath;
 std::atomic<decltype(fz_device::fill_image)> fillImage;
 std::atomic<decltype(fz_device::fill_image_mask)> fillImageMask;
+std::atomic<decltype(fz_device::fill_shade)> fillShade;
 std::atomic<decltype(fz_device::begin_tile)> beginTile;
 std::atomic<decltype(fz_device::end_tile)> endTile;
 std::atomic<decltype(fz_device::drop_device)> dropDevice;
@@ -104,6 +105,16 @@ void drawImageMask(fz_context *ctx, fz_device *device, fz_image *image, fz_matri
     lacksPictures |= !kw_draw_if_found(ctx, [&] {
         fillImageMask.load()(ctx, device, image, matrix, colorspace, color, alpha * strength, params);
     });
+}
+
+// MuPDF gives a shading the pixels that it covers at their lower left corners, and slides have a white edge
+// where theirs ends within the last pixel: their middles count.
+void drawShade(fz_context *ctx, fz_device *device, fz_shade *shade, fz_matrix matrix, float alpha,
+    fz_color_params params)
+{
+    const fz_matrix turned = kw_draw_transform(device),
+                    placed = fz_concat(fz_concat(matrix, turned), fz_translate(0.5f, -0.5f));
+    fillShade.load()(ctx, device, shade, fz_concat(placed, fz_invert_matrix(turned)), alpha, params);
 }
 
 // ---- lines ----
@@ -314,12 +325,14 @@ fz_device *kw_new_fine_device(fz_context *ctx, fz_pixmap *pixmap)
     strokePath = device->stroke_path;
     fillImage = device->fill_image;
     fillImageMask = device->fill_image_mask;
+    fillShade = device->fill_shade;
     beginTile = device->begin_tile;
     endTile = device->end_tile;
     dropDevice = device->drop_device;
     device->stroke_path = drawStroke;
     device->fill_image = drawImage;
     device->fill_image_mask = drawImageMask;
+    device->fill_shade = drawShade;
     device->begin_tile = drawTile;
     device->end_tile = endDrawnTile;
     device->drop_device = dropDrawing;

@@ -113,5 +113,10 @@ fz_pixmap *__wrap_fz_load_gif(fz_context *ctx, const unsigned char *data, size_t
 
 fz_pixmap *__wrap_fz_load_bmp(fz_context *ctx, const unsigned char *data, size_t size)
 {
+    size_t start = 0; // of the pixels, which MuPDF makes up where there are none
+    for (size_t i = 13; i >= 10 && i < size; --i)
+        start = start << 8 | data[i];
+    if (start >= size)
+        fz_throw(ctx, FZ_ERROR_GENERIC, "the BMP picture ends before its pixels");
     return load(ctx, data, size, fz_load_bmp_info, __real_fz_load_bmp);
 }
