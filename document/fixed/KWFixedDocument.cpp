@@ -47,13 +47,18 @@ int KWFixedDocument::known(Question question)
 // it.
 void KWFixedDocument::changeDocStatus(bool modified)
 {
-    if (QThread::currentThread() == thread() && d->isOpen() && !d->staysOut()) {
-        m_knownSignatures = -1;
-        for (auto &answer : m_known)
-            answer.second = (kwEngine()->*answer.first)(d->handle());
-        signatureCount();
-    }
+    learnAnew();
     KWDocument::changeDocStatus(modified);
+}
+
+void KWFixedDocument::learnAnew()
+{
+    if (QThread::currentThread() != thread() || !d->isOpen() || d->staysOut())
+        return;
+    m_knownSignatures = -1;
+    for (auto &answer : m_known)
+        answer.second = (kwEngine()->*answer.first)(d->handle());
+    signatureCount();
 }
 
 KWFixedDocument::~KWFixedDocument()

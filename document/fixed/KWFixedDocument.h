@@ -142,6 +142,7 @@ private:
     // drawn.
     int known(Question question);
     void learn(); // before anything is drawn
+    void learnAnew();
     void forget();
 
     // An edit of the page list: the change itself, then the new number of each page, 0 for one that went.

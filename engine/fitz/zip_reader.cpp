@@ -12,17 +12,6 @@ namespace {
 const uint64_t entryLimit = 0x7fffffff; // bytes of one part
 const size_t prefixLimit = 960;
 
-// Sizes and offset that do not fit 32 bits stand in an extra field, in this order.
-void applyZip64(const unsigned char *extra, size_t length, ofd_zip_entry *entry, uint64_t *offset)
-{
-    kw_zip_field field = kw_find_zip_field(extra, length, 1);
-    for (uint64_t *value : { &entry->size, &entry->compressed_size, offset })
-        if (*value == 0xffffffff && field.end - field.at >= 8) {
-            *value = kw_le64(field.at);
-            field.at += 8;
-        }
-}
-
 } // namespace
 
 void kw_read_zip_directory(kw_archive_index *index, const unsigned char *at, size_t length, uint64_t base)
@@ -48,7 +37,7 @@ void kw_read_zip_directory(kw_archive_index *index, const unsigned char *at, siz
         entry.size = kw_le32(at + 24);
         uint64_t offset = kw_le32(at + 42);
         const unsigned char *name = at + CENTRAL_SIZE;
-        applyZip64(name + nameLength, extraLength, &entry, &offset);
+        kw_apply_zip64(name + nameLength, extraLength, &entry, &offset);
         entry.offset = int64_t(std::min<uint64_t>(offset, INT64_MAX / 2) + base);
         kw_read_zip_name(&entry, name, nameLength, extraLength, kw_le16(at + 8));
         index->add(std::move(entry));

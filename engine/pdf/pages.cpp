@@ -12,7 +12,6 @@
 #include "engine/pdf/fields.h"
 #include "engine/pdf/links.h"
 #include "engine/pdf/page_labels.h"
-#include "engine/pdf/leftover.h"
 #include "engine/pdf/lost_pages.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/save.h"

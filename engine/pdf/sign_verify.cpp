@@ -382,9 +382,8 @@ kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf, const std::
         std::sort(places.signed_ends.begin(), places.signed_ends.end()); // what follows may be anybody's
         if (pdf->file)
             kw_pdf_settle(ctx, pdf, &places, meanwhile);
-        doubt(places.ambiguous, "对象表与文件中的对象不一致，或有的对象不符合 PDF 标准");
-        doubt(!places.signed_ends.empty() && places.passed_over > places.signed_ends.front(),
-            "签章之后追加的内容没有全部列入对象表");
+        for (const auto &[rule, object] : places.doubts)
+            found->push_back({ OTHER_READING, rule, object ? "对象 " + std::to_string(object) : "" });
         doubt(hasOtherKeys(ctx, pdf), "不同的口令打开不同的内容");
         doubt(!kw_pdf_has_proper_pages(ctx, pdf), "页面列表不符合 PDF 标准");
     });

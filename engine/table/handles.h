@@ -7,6 +7,7 @@
 #include "engine/ofd/package.h"
 #include "engine/table/kwpw_functions.h"
 
+#include <chrono>
 #include <mutex>
 
 struct kwpw_stream; // the growing bytes of a download
@@ -17,7 +18,7 @@ struct kwpw_kind; // kind.h: what the document can do
 extern const kwpw_kind kwpw_shown_kind;
 
 struct kwpw_document {
-    std::recursive_mutex mutex;
+    std::recursive_timed_mutex mutex;
     fz_context *ctx = nullptr;
     fz_document *doc = nullptr; // null before a download has arrived
     const kwpw_kind *kind = &kwpw_shown_kind;
@@ -74,9 +75,16 @@ inline kwpw_annot *kwpw_handle(ofd_annot *annot) { return reinterpret_cast<kwpw_
 // Takes the lock of the document that an operation's first argument belongs to.
 class kwpw_lock {
 public:
-    explicit kwpw_lock(kwpw_document *doc, bool waits = true)
+    explicit kwpw_lock(kwpw_document *doc)
         : mutex(doc ? &doc->mutex : nullptr)
-        , taken(!mutex || (waits ? (mutex->lock(), true) : mutex->try_lock()))
+        , taken(true)
+    {
+        if (mutex)
+            mutex->lock();
+    }
+    kwpw_lock(kwpw_document *doc, std::chrono::milliseconds patience)
+        : mutex(doc ? &doc->mutex : nullptr)
+        , taken(!mutex || mutex->try_lock_for(patience))
     {
     }
     ~kwpw_lock()
@@ -96,7 +104,7 @@ public:
     kwpw_lock &operator=(const kwpw_lock &) = delete;
 
 private:
-    std::recursive_mutex *const mutex;
+    std::recursive_timed_mutex *const mutex;
     const bool taken;
 };
 

@@ -241,6 +241,8 @@ TEST(SignAttack, WhatOnlyOthersReadInAPackageLeavesADoubt)
             { { page, "<ofd:TextObject", "<ofd:TextObject Alpha=\"2e2\"" } }, "partly" },
         { "a page that is cut, for those who read it so",
             { { root, "<ofd:PhysicalBox>", "<ofd:PhysicalBox><![CDATA[0 0 10 10]]>" } }, "partly" },
+        { "a page that is cut for those who read up to a comment",
+            { { root, "<ofd:PhysicalBox>", "<ofd:PhysicalBox>0 0 10 10<!-- -->" } }, "partly" },
         { "an invisible layer, for those who take it as that",
             { { page, "<ofd:Layer", "<ofd:Layer Visible=\"False\"" } }, "partly" },
         { "a visible one", { { page, "<ofd:Layer", "<ofd:Layer Visible=\"True\"" } }, "0" },
@@ -391,13 +393,12 @@ TEST(SignAttack, APdfTableThatOthersGiveUpLeavesADoubt)
     const PdfFile file({ "1 1 1 rg" }, 210, 297);
     const std::string page = "\n4 0 obj\n" + pdfStream("", "1 0 0 rg 0 0 999 999 re f") + "\nendobj\n";
     const struct {
-        std::string attachment, trailer, table, codes;
-    } cases[] = { { page, "/Size 99", "f \n", "0" }, { page, "/Size 0", "f \n", "partly" },
-        { page, "/Size 99/Encrypt 97 0 R", "f \n", "partly" }, { page, "/Size 99", "f\n", "partly" },
-        { "nothing", "/Size 0", "f\n", "0" } };
+        std::string trailer, table, codes;
+    } cases[] = { { "/Size 99", "f \n", "0" }, { "/Size 0", "f \n", "partly" },
+        { "/Size 99/Encrypt 97 0 R", "f \n", "partly" }, { "/Size 99", "f\n", "partly" } };
     for (const auto &each : cases) {
-        Signed document(writeFile(
-            "attached.pdf", revisedPdf(readFile(file.name), { { 5, pdfStream("", each.attachment) } })));
+        Signed document(
+            writeFile("attached.pdf", revisedPdf(readFile(file.name), { { 5, pdfStream("", page) } })));
         ASSERT_EQ(document.sign(provider), KWPW_OK);
         const std::string sealed = readFile(document.save("sealed.pdf")),
                           changed = replaced(

@@ -88,6 +88,7 @@ private:
 
     // _Document
     void createParts();
+    void giveUpTool(); // by Escape
     void connectDocument();
     void releaseDocument(); // lets go of it everywhere, ends the work on it and closes it
     void applyViewPreferences();
@@ -104,6 +105,7 @@ private:
     void onCloseFile(); // the answer to the question before closing
 
     // _Save
+    void goOn(const std::function<void()> &typing);
     QString suffix() const; // of the files that it is saved to
     bool featuresLet(bool (KWFrameFeature::*may)());
     bool saveInPlace();

@@ -1,6 +1,7 @@
 // Saving to files and addresses.
 #include "ui/window/KWFixedChildFrame.h"
 
+#include <QApplication>
 #include <QFileInfo>
 #include <QPointer>
 #include <QScopeGuard>
@@ -22,6 +23,7 @@
 #include "ui/widgets/KWLongWork.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
+#include "ui/widgets/TypedAhead.h"
 #include "ui/frame/DocumentAddress.h"
 #include "ui/window/KWSaveAsDialog.h"
 
@@ -42,9 +44,23 @@ bool KWFixedChildFrame::save()
     const QPointer<IKWDocument> document(m_document);
     const bool saved = m_document->isModified() && featuresLet(&KWFrameFeature::maySave)
         && saveFile(m_document->filePath(), false);
-    if (goOnTyping && alive && document && m_document == document && isVisible()) // else he is elsewhere
-        goOnTyping();
+    if (goOnTyping && alive && document && m_document == document)
+        goOn(goOnTyping);
     return saved;
+}
+
+// As he left it, also when he looks at another tab by now.
+void KWFixedChildFrame::goOn(const std::function<void()> &typing)
+{
+    const QPointer<KWFixedChildFrame> alive(this);
+    const QPointer<QWidget> elsewhere(isVisible() ? nullptr : QApplication::focusWidget());
+    typing();
+    if (!alive)
+        return;
+    if (!m_view->viewport()->isAncestorOf(focusWidget())) // his text has gone: the keys would hit others
+        delete TypedAhead::in(this);
+    if (elsewhere)
+        elsewhere->setFocus();
 }
 
 // Users are asked here; what hosts save by name goes past it.

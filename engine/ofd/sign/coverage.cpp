@@ -217,8 +217,8 @@ void ofd_judge_coverage(
         found->push_back({ CONTINUED_VERSION });
     else if (!whole || (!coversChoice(ctx, doc, covered) && coversOther()))
         found->push_back({ PARTLY_COVERED, open ? "不受该签章保护" : "", open ? *open : "" });
-    if (ofd_has_other_reading(ctx, doc))
-        found->push_back({ OTHER_READING });
+    const kw_findings readings = ofd_find_other_readings(ctx, doc);
+    found->insert(found->end(), readings.begin(), readings.end());
     if (const std::string parts = openPartsText(signature->open_parts); !parts.empty())
         found->push_back({ PARTS_OPEN, parts + "不受该签章保护，可能是签章之后添加的" });
 }

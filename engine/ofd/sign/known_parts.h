@@ -9,6 +9,7 @@
 #include "engine/ofd/package.h"
 #include "engine/ofd/sign/parts.h"
 #include "engine/ofd/sign/provider.h"
+#include "engine/records/findings.h"
 
 // Digests answer 0 or the provider's code, which is only asked for methods that the engine does not know.
 int ofd_digest_bytes(ofd_provider *provider, const std::string &method, der_bytes bytes, std::string *digest);
@@ -42,6 +43,8 @@ struct ofd_shown_list {
     std::string root;
     ofd_shown_parts parts;
     std::vector<std::string> trees; // those that have to be XML
+    bool searched = false;
+    kw_findings readings; // what others may read in them
 };
 ofd_shown_list *ofd_kept_shown_list(fz_context *ctx, ofd_document *doc);
 // Where answers are kept that cost much, by the question and the parts that it is about.
