@@ -6,6 +6,7 @@
 #include "engine/fitz/util.h"
 #include "engine/ofd/edit/cut_picture.h"
 #include "engine/ofd/edit/move_colors.h"
+#include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/geometry.h"
@@ -320,9 +321,8 @@ int ofd_object_set_text(
 fz_matrix ofd_place_picture(
     fz_context *ctx, const ofd_page *page, fz_buffer *picture, float width, float height, fz_rect *box)
 {
-    const fz_matrix turned = page->fix->matrix, own = { turned.a, turned.b, turned.c, turned.d, 0, 0 };
     const fz_matrix shown = fz_concat(kw_turn_of_picture(ctx, picture), fz_scale(width, height)),
-                    matrix = fz_concat(shown, fz_invert_matrix(own));
+                    matrix = fz_concat(shown, ofd_upright_on(page));
     *box = fz_transform_rect(fz_unit_rect, matrix);
     const fz_matrix placed = fz_concat(matrix, fz_translate(-box->x0, -box->y0));
     *box = fz_translate_rect(*box, -box->x0, -box->y0);
