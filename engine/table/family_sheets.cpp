@@ -3,6 +3,7 @@
 #include "engine/fitz/packed_image.h"
 #include "engine/ofd/sign/signatures.h"
 #include "engine/pdf/fields.h"
+#include "engine/pdf/fonts.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/sheets.h"
 #include "engine/pdf/struck_seals.h"
@@ -107,7 +108,8 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
 {
     fz_matrix toPage;
     pdf_page *page = pdf_page_from_fz_page(ctx, job->page);
-    if (kw_has_masks(ctx, job->page) || kw_pdf_fill_fields(ctx, job->page) || hasGraySeals(ctx, page))
+    if (kw_has_masks(ctx, job->page) || kw_pdf_fill_fields(ctx, job->page) || hasGraySeals(ctx, page)
+        || kw_pdf_lacks_fonts(ctx, page->obj)) // a printer would take others
         return false;
     if (flags & PRINT_CONTENT) {
         kw_check_printed(ctx, page);
@@ -136,11 +138,14 @@ bool drawPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job)
 // Where that fails, the page can still be drawn.
 void makeForms(kwpw_sheets *sheets)
 {
-    const bool import = sheets->doc->kind->has_pdf_pages; // then nothing needs to be recorded
-    const auto make = [&](fz_context *ctx, print_job *job) {
-        sheets->hasForms = import ? importPage(ctx, sheets, job, sheets->flags) : drawPage(ctx, sheets, job);
-    };
-    withJob(sheets->doc, sheets->page, import ? 0 : sheets->flags, sheets->dpi, __func__, make, true);
+    for (const bool import : { true, false }) { // for that nothing needs to be recorded
+        const auto make = [&](fz_context *ctx, print_job *job) {
+            sheets->hasForms = import ? importPage(ctx, sheets, job, sheets->flags)
+                                      : drawPage(ctx, sheets, job);
+        };
+        if (!sheets->hasForms && (!import || sheets->doc->kind->has_pdf_pages))
+            withJob(sheets->doc, sheets->page, import ? 0 : sheets->flags, sheets->dpi, __func__, make, true);
+    }
 }
 
 } // namespace

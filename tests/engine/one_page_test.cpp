@@ -90,6 +90,22 @@ TEST_F(OnePage, MixesThePixelsOfTurnedPicturesInItsParts)
     ops->drop_page(page);
 }
 
+// Slides have bars that end there.
+TEST_F(OnePage, HasShadingsUpToItsEdge)
+{
+    open(writeFile("slide.pdf",
+        revisedPdf(readFile(PdfFile({ "" }, 25.4, 25.4).name),
+            { { 3,
+                  "<</Type/Page/Parent 2 0 R/MediaBox[0 0 72.6 72]/Contents 4 0 R/Resources<</Shading<</S<<"
+                  "/ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 72.5999 0]/Function<</FunctionType 2"
+                  "/Domain[0 1]/C0[1 0 0]/C1[1 0 0]/N 1>>>>>>>>>>" },
+                { 4, pdfStream("", "/S sh") } })));
+    kwpw_page *page = ops->load_page(doc, 1);
+    for (int x : { 0, 95, 96 })
+        EXPECT_EQ(colour(page, x, 40), "ff0000") << x;
+    ops->drop_page(page);
+}
+
 TEST_F(OnePage, ShowsFaxes)
 {
     std::string marks = mark, whole, filled = aligned("", mark);

@@ -2,12 +2,16 @@
 """Where do pages of PDF files look otherwise than in two other programs? Run by hand:
 
     tests/sweep/looks.py FILE.pdf ... | LIST.txt [--every N] [--pages N] [--dpi 96,200] [--jobs N] [--keep FOLDER]
+                         [--road paper|pdf|ofd]
 
 Needs python3-pil, python3-numpy, poppler-utils, ghostscript and a built tree. Prints the pages of which a part differs
 from both beyond smoothing, worst first: how much of it in percent, file, page, dpi and the part's place in pixels.
---keep puts pictures of these parts there, this program's left of the others.
+--keep puts pictures of these parts there, this program's left of the others. --road compares with the same page on
+paper, or in a file that was made of it, in place of the others.
 """
 import argparse
+import ctypes
+import functools
 import multiprocessing
 import os
 import re
@@ -16,6 +20,8 @@ import tempfile
 
 import numpy
 from PIL import Image, ImageChops, ImageFilter
+
+import engine
 
 ROOT = os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__))))
 DRIVER = os.environ.get('DRIVER') or os.path.join(ROOT, 'build/inst/bin/engine-driver')
@@ -59,6 +65,32 @@ def ghostscript(name, page, dpi, folder):
     return read(target)
 
 
+def converted(name, page, dpi, folder, suffix):
+    target = os.path.join(folder, 'made.' + suffix)
+    run(DRIVER, 'convert', name, target, str(page))
+    return here(target, 1, dpi, folder)
+
+
+def on_paper(name, page, dpi, folder):
+    ops = engine.Ops(os.path.join(os.path.dirname(DRIVER), '../..'))
+    document = ops.open(name)
+    box, target = (ctypes.c_float * 4)(), os.path.join(folder, 'sheet.pdf')
+    everything, resolution = 0x10f, ctypes.c_float(600)
+    ops.get_page_box_mm(document, page, 0, box)
+    width, height = (box[i + 2] - box[i] for i in (0, 1))
+    sheets = ctypes.c_void_p(ops.new_sheets(document, target.encode()))
+    ops.sheets_begin(sheets, *(ctypes.c_float(side * 72 / 25.4) for side in (width, height)))
+    ops.sheets_add_page(sheets, page, 0, (ctypes.c_float * 4)(0, 0, width * 96 / 25.4, height * 96 / 25.4),
+        (ctypes.c_float * 4)(0, 0, width * 72 / 25.4, height * 72 / 25.4), everything, resolution)
+    ops.sheets_end(sheets, 1)
+    ops.close_document(document)
+    return here(target, 1, dpi, folder)
+
+
+ROADS = {None: (poppler, ghostscript), 'paper': (on_paper,), 'pdf': (functools.partial(converted, suffix='pdf'),),
+         'ofd': (functools.partial(converted, suffix='ofd'),)}
+
+
 def beyond(one, other):
     """How far each pixel lies outside of what stands round its place in the other picture."""
     low, high = other.filter(ImageFilter.MinFilter(5)), other.filter(ImageFilter.MaxFilter(5))
@@ -88,10 +120,10 @@ def keep(pictures, column, row, path):
 
 
 def compare(task):
-    name, page, dpi, folder_kept = task
+    name, page, dpi, folder_kept, road = task
     pictures, tiles = [], None
     with tempfile.TemporaryDirectory() as folder:
-        for draw in (here, poppler, ghostscript):
+        for draw in (here, *ROADS[road]):
             try:
                 picture = draw(name, page, dpi, folder)
             except subprocess.TimeoutExpired:
@@ -130,6 +162,7 @@ def main():
     parser.add_argument('--dpi', default='96,200')
     parser.add_argument('--jobs', type=int, default=2)
     parser.add_argument('--keep')
+    parser.add_argument('--road', choices=[road for road in ROADS if road])
     chosen = parser.parse_args()
     files = []
     for name in chosen.files:
@@ -138,7 +171,7 @@ def main():
                 files += rows.read().split('\n')
         else:
             files.append(name)
-    tasks = [(name, page, int(dpi), chosen.keep) for name in filter(None, files[::chosen.every])
+    tasks = [(name, page, int(dpi), chosen.keep, chosen.road) for name in filter(None, files[::chosen.every])
              for page in pages_of(name, chosen.pages) for dpi in chosen.dpi.split(',')]
     with multiprocessing.Pool(chosen.jobs) as pool:
         found = [one for one in pool.imap_unordered(compare, tasks) if one[0] > LEAST]

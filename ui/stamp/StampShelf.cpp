@@ -200,7 +200,7 @@ void StampSize::fill()
 // A photograph would be metres large.
 void StampSize::followWidth(const QString &width)
 {
-    if (width.isEmpty() || m_own.isEmpty())
+    if (width.toInt() == 0 || m_own.isEmpty())
         return;
     const double most = qMin(double(largestStamp), largestStamp / heightOf(1)), wanted = width.toInt();
     const QString fitting = QString::number(qMax(1, int(qMin(wanted, most))));

@@ -42,7 +42,7 @@ private:
 };
 
 // "等比例": a size in millimetres in place of the picture's own.
-class StampSize : public QWidget {
+class KW_EXPORT StampSize : public QWidget {
     Q_OBJECT
 public:
     explicit StampSize(IKWDocument *document);
