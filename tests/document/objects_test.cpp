@@ -201,6 +201,11 @@ TEST_F(PageObjects, ShowPicturesAsAllOthersDo)
                     << example.name << ' ' << half << ' ' << seen.name().toStdString();
         x += 50;
     }
+    const PictureReader engine = pictureReader();
+    setPictureReader(nullptr); // as in programs without it
+    EXPECT_TRUE(pictureOf(ink).isNull()) << "its colours would be others";
+    EXPECT_FALSE(pictureOf(photo).isNull());
+    setPictureReader(engine);
     const QByteArray broken = bmpOf(8, 40, false).left(1000);
     const int before = objects->objectCount(1);
     EXPECT_FALSE(objects->addImage({ 100, 700 }, 1, writeTestFile("broken.bmp", broken), 40, 40));
