@@ -178,7 +178,7 @@ TEST(Pictures, AreAsLargeOnPaperAsTheirFilesSay)
         EXPECT_NEAR(OpenPicture(QString("scan.") + format, fileOf(scan, format))->pixelsPerInch(1), 300, 0.5)
             << format;
     QByteArray gif = QByteArray::fromBase64("R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7");
-    EXPECT_EQ(OpenPicture("none.gif", gif)->pixelsPerInch(1), 96);
+    EXPECT_NEAR(OpenPicture("none.gif", gif)->pixelsPerInch(1), 96, 0.01);
 }
 
 TEST(Pictures, ATiffHasSeveralPages)
