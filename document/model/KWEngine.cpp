@@ -9,7 +9,6 @@
 
 #include "base/KWLog.h"
 #include "document/RestDrawing.h"
-#include "document/image/EnginePicture.h"
 
 static kwpw_ops *s_engine = nullptr;
 
@@ -48,14 +47,12 @@ void loadEngine(const QString &crashFolder)
     s_engine->set_crash_dump_folder(crashFolder.toUtf8().constData());
     s_engine->library_init(0, 0); // fonts are listed when a page asks for one, off the window's thread
     s_engine->library_set_option_a(2);
-    setPictureReader(readEnginePicture);
 }
 
 void unloadEngine()
 {
     if (!s_engine)
         return;
-    setPictureReader(nullptr);
     s_engine->library_release();
     s_engine = nullptr;
     kwpw_unload();
