@@ -9,8 +9,9 @@ from both beyond smoothing, worst first: how much of it in percent, file, page, 
 --keep puts pictures of these parts there, this program's left of the others. --road compares with the same page on
 paper, or in a file that was made of it, in place of the others.
 
-What was left of 680 manuals has these reasons: lines of less than a pixel are not made wider here, and frames of links
-are drawn as wide as they say; on paper and in other files there are none, unless the link says that it is printed.
+What was left of 680 manuals has these reasons: lines of less than a pixel are not made wider here, frames of links are
+as wide as they say, fields show that are not printed, and notes and fonts that a file only names look different
+everywhere. On paper and in other files there are no frames of links, unless the link says that it is printed.
 """
 import argparse
 import ctypes
