@@ -35,7 +35,8 @@ namespace {
 
 fz_buffer *drawPicture(fz_context *ctx, const kw_conversion &work, int number, const char *format)
 {
-    const float dpi = work.resolution > 0 ? std::min(work.resolution, 2400.f) : 96;
+    const float dpi = work.resolution > 0 ? std::min(work.resolution, 2400.f)
+                                          : 200; // small print can be read
     fz_page *page = work.source.load_page(ctx, work.source.doc, number);
     fz_buffer *picture = nullptr;
     fz_var(picture);

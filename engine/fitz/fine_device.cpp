@@ -14,6 +14,8 @@ namespace {
 std::atomic<decltype(fz_device::stroke_path)> strokePath;
 std::atomic<decltype(fz_device::fill_image)> fillImage;
 std::atomic<decltype(fz_device::fill_image_mask)> fillImageMask;
+std::atomic<decltype(fz_device::fill_path)> fillPath;
+std::atomic<decltype(fz_device::fill_shade)> fillShade;
 std::atomic<decltype(fz_device::begin_tile)> beginTile;
 std::atomic<decltype(fz_device::end_tile)> endTile;
 std::atomic<decltype(fz_device::drop_device)> dropDevice;
@@ -51,6 +53,9 @@ float lightOf(fz_context *ctx, fz_colorspace *colorspace, const float *color)
             ctx, colorspace, color, fz_device_gray(ctx), &light, nullptr, fz_default_color_params);
     return light;
 }
+
+// MuPDF rounds opacity down, in the end to nothing: shadows are made of many layers that can hardly be seen.
+float nearest(float alpha) { return std::min((std::floor(alpha * 255 + 0.5f) + 0.01f) / 255, 1.f); }
 
 // ---- pictures ----
 
@@ -106,6 +111,22 @@ void drawImageMask(fz_context *ctx, fz_device *device, fz_image *image, fz_matri
     });
 }
 
+void drawShape(fz_context *ctx, fz_device *device, const fz_path *path, int even_odd, fz_matrix matrix,
+    fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
+{
+    fillPath.load()(ctx, device, path, even_odd, matrix, colorspace, color, nearest(alpha), params);
+}
+
+// MuPDF gives a shading the pixels that it covers at their lower left corners, and slides have a white edge
+// where theirs ends within the last pixel: their middles count.
+void drawShade(fz_context *ctx, fz_device *device, fz_shade *shade, fz_matrix matrix, float alpha,
+    fz_color_params params)
+{
+    const fz_matrix turned = kw_draw_transform(device),
+                    placed = fz_concat(fz_concat(matrix, turned), fz_translate(0.5f, -0.5f));
+    fillShade.load()(ctx, device, shade, fz_concat(placed, fz_invert_matrix(turned)), alpha, params);
+}
+
 // ---- lines ----
 
 void drawStroke(fz_context *ctx, fz_device *device, const fz_path *path, const fz_stroke_state *stroke,
@@ -115,7 +136,7 @@ void drawStroke(fz_context *ctx, fz_device *device, const fz_path *path, const f
     alpha *= width >= 1 || width <= 0 ? 1 // without width it has a pixel everywhere
         : kw_draws_tiny_cell(device)  ? width
                                       : kw_strength_of_line(ctx, width, colorspace, color);
-    kw_stroke_plainly(ctx, device, path, stroke, matrix, colorspace, color, alpha, params);
+    kw_stroke_plainly(ctx, device, path, stroke, matrix, colorspace, color, nearest(alpha), params);
 }
 
 struct Hatching {
@@ -314,12 +335,16 @@ fz_device *kw_new_fine_device(fz_context *ctx, fz_pixmap *pixmap)
     strokePath = device->stroke_path;
     fillImage = device->fill_image;
     fillImageMask = device->fill_image_mask;
+    fillPath = device->fill_path;
+    fillShade = device->fill_shade;
     beginTile = device->begin_tile;
     endTile = device->end_tile;
     dropDevice = device->drop_device;
     device->stroke_path = drawStroke;
     device->fill_image = drawImage;
     device->fill_image_mask = drawImageMask;
+    device->fill_path = drawShape;
+    device->fill_shade = drawShade;
     device->begin_tile = drawTile;
     device->end_tile = endDrawnTile;
     device->drop_device = dropDrawing;

@@ -3,6 +3,7 @@
 #include "engine/fitz/progress.h"
 #include "engine/mupdf/form_resources.h"
 #include "engine/mupdf/lost_content.h"
+#include "engine/mupdf/odd_operators.h"
 #include "engine/mupdf/redirect.h"
 
 #include <algorithm>
@@ -167,13 +168,24 @@ void __wrap_pdf_process_contents(fz_context *ctx, pdf_processor *processor, pdf_
 {
     // A form within a page has the page's time, and its record.
     fz_cookie local = {}, *const used = cookie ? cookie : own.limit.cookie ? own.limit.cookie : &local;
+    // Letters that are filled with a pattern of letters are drawn within their text, which goes on behind
+    // them.
+    pdf_text_object_state *const text = kw_text_drawn_by(processor);
+    fz_matrix before[2];
+    if (text)
+        pdf_tos_save(ctx, text, before);
     kw_found_resources found;
     kw_begin_resources(ctx, &found, resources);
     fz_try(ctx) kw_run_in_time(ctx, used, kw_longest_page, [&] {
         kw_pdf_note_lost(ctx, content, used,
             [&] { __real_pdf_process_contents(ctx, processor, doc, found.all, content, used); });
     });
-    fz_always(ctx) kw_end_resources(ctx, &found);
+    fz_always(ctx)
+    {
+        kw_end_resources(ctx, &found);
+        if (text)
+            pdf_tos_restore(ctx, text, before);
+    }
     fz_catch(ctx) fz_rethrow(ctx);
     // What MuPDF raises where it has no cookie to note it in.
     if (local.incomplete)

@@ -4,6 +4,7 @@
 #include "engine/fitz/packed_image.h"
 #include "engine/ofd/sign/signatures.h"
 #include "engine/pdf/fields.h"
+#include "engine/pdf/fonts.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/plain.h"
 #include "engine/pdf/page_edges.h"
@@ -139,7 +140,8 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
     fz_matrix toPage;
     pdf_page *page = pdf_page_from_fz_page(ctx, job->page);
     if (!isPlain(ctx, sheets, sheets->page) || kw_has_masks(ctx, job->page)
-        || kw_pdf_fill_fields(ctx, job->page) || hasGraySeals(ctx, page))
+        || kw_pdf_fill_fields(ctx, job->page) || hasGraySeals(ctx, page)
+        || kw_pdf_lacks_fonts(ctx, page->obj)) // a printer would take others
         return false;
     sheets->printed.insert(sheets->page);
     sheets->reaches |= kw_pdf_may_reach_far(ctx, page->obj);

@@ -279,6 +279,26 @@ TEST_F(Print, PutsTheLooksOfCommentsOnSheetsOnce)
     ops->drop_page(sheet);
 }
 
+// A printer has others than this machine.
+TEST_F(Print, BringsTheFontsThatAPageOnlyNames)
+{
+    open(writeFile("named.pdf",
+        revisedPdf(readFile(PdfFile({ "" }, 25.4, 25.4).name),
+            { { 3,
+                  "<</Type/Page/Parent 2 0 R/MediaBox[0 0 72 72]/Contents 4 0 R/Resources<</Font<</F 5 0 "
+                  "R>>>>"
+                  ">>" },
+                { 4, pdfStream("", "BT /F 20 Tf 5 30 Td (Ham) Tj ET") },
+                { 5, "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>" } })));
+    const std::string path = testFolder() + "/named-sheet.pdf";
+    const float page[4] = { 0, 0, 96, 96 }, place[4] = { 0, 0, 72, 72 };
+    kwpw_sheets *sheets = ops->new_sheets(doc, path.c_str());
+    EXPECT_EQ(ops->sheets_begin(sheets, 72, 72), KWPW_OK);
+    EXPECT_EQ(ops->sheets_add_page(sheets, 1, 0, page, place, CONTENT, 96), KWPW_OK);
+    EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
+    EXPECT_NE(readFile(path).find("/FontFile"), std::string::npos);
+}
+
 // MuPDF takes what unpacks to more than 100 MB for an attack; engineers draw it.
 TEST_F(Print, LeavesTheLargestPlanADrawing)
 {

@@ -551,6 +551,48 @@ TEST(Sign, PagesShowTheirSealsAndCrossOutWrongOnes)
     EXPECT_EQ(colorAt(document, 1, 110, 95), "090");
 }
 
+// The page lies on its side in the file. A seal of 40 x 20 mm, red on the left and blue on the right, stands
+// upright at the edge of what is shown.
+TEST(Sign, SealsStandUprightOnTurnedPages)
+{
+    PackageBuilder drawing;
+    drawing.size = "0 0 40 20";
+    const auto half = [](int id, const char *x, const char *color) {
+        return "<ofd:PathObject ID=\"" + std::to_string(id) + "\" Boundary=\"" + x
+            + " 0 20 20\" Fill=\"true\" Stroke=\"false\"><ofd:FillColor Value=\"" + color
+            + "\"/><ofd:AbbreviatedData>M 0 0 L 20 0 L 20 20 L 0 20 C</ofd:AbbreviatedData></ofd:PathObject>";
+    };
+    drawing.page(half(10, "0", "255 0 0") + half(11, "20", "0 0 255"));
+    TestProvider provider;
+    TestSeal made;
+    made.pictureType = "ofd";
+    made.picture = drawing.bytes();
+    provider.seal = made.bytes(provider.maker, provider.signer);
+    const std::string &seal = provider.seal;
+    for (const int turned : { 90, 180, 270 }) {
+        PackageBuilder package;
+        package.page("").part("Doc_0/Pages/Page_0/Content.xml",
+            PackageBuilder::root("Page")
+                + "<ofd:Area><ofd:PhysicalBox>0 0 100 60</ofd:PhysicalBox><ofd:Rotate>"
+                + std::to_string(turned) + "</ofd:Rotate></ofd:Area></ofd:Page>");
+        Signed document(package.file());
+        ASSERT_EQ(
+            kwpw_sign_page(document, provider, seal.data(), int(seal.size()), "1001", 4, 0, 0, 40, 20, 1),
+            KWPW_OK);
+        const std::string path = document.save();
+        Signed again(path);
+        for (kwpw_document *shown :
+            { document.operator kwpw_document *(), again.operator kwpw_document *() }) {
+            EXPECT_EQ(colorAt(shown, 1, 2, 2), "900") << turned;
+            EXPECT_EQ(colorAt(shown, 1, 18, 18), "900") << turned;
+            EXPECT_EQ(colorAt(shown, 1, 22, 2), "009") << turned;
+            EXPECT_EQ(colorAt(shown, 1, 38, 18), "009") << turned;
+            EXPECT_EQ(colorAt(shown, 1, 20, 23), "999") << turned;
+        }
+        EXPECT_EQ(again.verify(provider), "0") << turned;
+    }
+}
+
 // Of half the seal's size, blue; the rest lets the page through.
 static std::string transparentPicture()
 {
