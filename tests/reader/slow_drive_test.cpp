@@ -148,6 +148,7 @@ TEST_F(SlowDrive, SavesAgainWhatIsTypedMeanwhile)
         else if (step == 2)
             QTest::keyClick(window->windowHandle(), Qt::Key_S, Qt::ControlModifier);
     }));
+    QTest::qWait(50); // the letter comes
     EXPECT_TRUE(QTest::qWaitFor([=] { return !frame->getDoc()->isModified() && editor(frame); }));
     frame->getView()->finishAnnotDrawing();
     EXPECT_EQ(text(frame), "page 1!a");
