@@ -115,6 +115,7 @@ bool KWFixedDocument::saveBy(const std::function<kwpw_result()> &operation)
     m_saving = false;
     if (result == KWPW_OK) {
         m_lastError.clear();
+        learnDamage(); // the new file has less of it
         if (m_changes == changes)
             changeDocStatus(false);
         return true;

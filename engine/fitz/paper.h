@@ -53,6 +53,28 @@ inline fz_matrix kw_paper_matrix(fz_rect box, float side, int *width, int *heigh
     return fz_concat(fz_translate(-box.x0, -box.y0), fz_scale(float(*width) / w, float(*height) / h));
 }
 
+// What `use(pixels)` says once `draw(device)` has been on them too. They are dropped.
+template <class Draw, class Use>
+auto kw_with_drawn(fz_context *ctx, fz_pixmap *pixels, const Draw &draw, const Use &use)
+{
+    return kw_with(ctx, pixels, fz_drop_pixmap, [&](fz_pixmap *paper) {
+        kw_draw_on(ctx, paper, draw);
+        return use(paper);
+    });
+}
+
+// The same of a box on white paper with so many pixels on its longer side, by `draw(device, matrix)` and
+// `use(pixels, matrix)`.
+template <class Draw, class Use>
+auto kw_on_paper(fz_context *ctx, fz_rect box, float side, const Draw &draw, const Use &use)
+{
+    int width = 0, height = 0;
+    const fz_matrix matrix = kw_paper_matrix(box, side, &width, &height);
+    return kw_with_drawn(
+        ctx, kw_new_paper(ctx, width, height), [&](fz_device *device) { draw(device, matrix); },
+        [&](fz_pixmap *pixels) { return use(pixels, matrix); });
+}
+
 // Pixels that were dark and are light now: something covers them.
 inline int kw_count_hidden(const fz_pixmap *before, const fz_pixmap *after)
 {

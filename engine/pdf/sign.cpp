@@ -9,8 +9,8 @@
 #include "engine/mupdf/document_state.h"
 #include "engine/mupdf/places.h"
 #include "engine/ofd/sign/verify.h"
-#include "engine/pdf/clear_drawings.h"
 #include "engine/pdf/copy_fields.h"
+#include "engine/pdf/drawn_anew.h"
 #include "engine/pdf/keep_looks.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
@@ -18,11 +18,13 @@
 #include "engine/pdf/sign_records.h"
 #include "engine/pdf/sign_rights.h"
 
+#include <algorithm>
 #include <ctime>
 #include <openssl/rand.h>
 #include <string_view>
 #include <sys/mman.h>
 #include <sys/stat.h>
+#include <utility>
 
 namespace {
 
@@ -39,7 +41,8 @@ struct signing {
     size_t picture_length;
     der_bytes contents; // stands for the signature: its first bytes do so nowhere else in the file
     const char *password;
-    const char *refusal; // for the user, when it is his document that is in the way
+    const char *refusal;  // for the user, when it is his document that is in the way
+    char place[200] = ""; // there, with the rule that it breaks
 };
 
 void refuse(fz_context *ctx, signing *job, const char *reason)
@@ -48,14 +51,12 @@ void refuse(fz_context *ctx, signing *job, const char *reason)
     ofd_throw(ctx, OFD_ERROR_RESOURCE, "the document cannot be signed as it is");
 }
 
-// Whether the file says one thing, today and later: what the check asks of it, and of the first signature,
-// that all is well-formed. Many honest programs write slips into their drawings; later nobody may mend them.
-bool isSound(fz_context *ctx, pdf_document *pdf)
+// Whether the file says one thing, today and later: what the check asks of it. `isFirst`: nobody has signed
+// it yet.
+bool isSound(fz_context *ctx, pdf_document *pdf, bool isFirst)
 {
-    const bool isFirst = !kw_pdf_is_signed(ctx, pdf);
     return kw_pdf_can_append(ctx, pdf) && kw_pdf_has_proper_pages(ctx, pdf)
-        && kw_pdf_make_steady(ctx, pdf, isFirst)
-        && (isFirst ? kw_pdf_has_clear_drawings(ctx, pdf) : !kw_pdf_doubt_drawings(ctx, pdf).end_early);
+        && kw_pdf_make_steady(ctx, pdf, isFirst);
 }
 
 pdf_document *openWritten(fz_context *ctx, fz_stream *file, const signing *job)
@@ -64,25 +65,69 @@ pdf_document *openWritten(fz_context *ctx, fz_stream *file, const signing *job)
         [=](fz_stream *written) { return kw_pdf_open_stream(ctx, written, job->password); });
 }
 
-// Written anew, object by object, with the same looks. Ends the document.
-pdf_document *renew(fz_context *ctx, pdf_document *pdf, signing *job)
+// What isn't plain, and can be drawn anew.
+void findOdd(fz_context *ctx, pdf_document *pdf, kw_pdf_oddities *odd)
 {
-    const auto looks = new kw_pdf_page_looks;
+    odd->clear();
+    kw_pdf_find_odd(ctx, pdf, odd);
+    odd->erase(std::remove_if(odd->begin(), odd->end(), [](const kw_pdf_odd &one) { return !one.drawing; }),
+        odd->end());
+}
+
+// Which thing on which page is in the way.
+void name(signing *job, const kw_pdf_oddities &odd)
+{
+    job->place[0] = 0;
+    if (!odd.empty())
+        snprintf(job->place, sizeof job->place, "（第 %d 页：%s）", odd[0].page, odd[0].rule.c_str());
+}
+
+// Written anew, object by object, with plain pages that look as the `original`. Ends the document.
+pdf_document *renew(
+    fz_context *ctx, pdf_document *original, pdf_document *pdf, kw_pdf_oddities *odd, signing *job)
+{
+    kw_pdf_oddities *const drawn = new kw_pdf_oddities;
     pdf_document *anew = nullptr;
     fz_var(anew);
     fz_try(ctx)
     {
         job->refusal = "文档中有不符合 PDF 标准的内容，签章后在其他程序中可能与现在显示的不同。"
                        "请用“处理”选项卡里的“PDF转OFD”转换，再在 OFD 文件上签章";
-        kw_pdf_clear_drawings(ctx, pdf, looks);
+        for (const bool asPictures : { false, true }) {
+            name(job, *odd);
+            *drawn = *odd;
+            if (odd->empty())
+                break;
+            kw_pdf_draw_anew(ctx, original, pdf, *drawn, asPictures);
+            findOdd(ctx, pdf, odd);
+            int page = 0; // with several things that were drawn anew
+            bool same = true;
+            for (size_t i = 0; i < drawn->size() && !asPictures; ++i) {
+                same = (*drawn)[i].page == page ? same
+                                                : kw_pdf_looks_the_same(ctx, original, pdf, (*drawn)[i].page);
+                page = (*drawn)[i].page;
+                if (!same)
+                    odd->push_back((*drawn)[i]);
+            }
+        }
         anew = openWritten(ctx, kw_pdf_write_anew_to_stream(ctx, pdf), job);
-        if (!isSound(ctx, anew) || kw_pdf_find_changed_look(ctx, anew, *looks))
+        fz_empty_store(ctx); // it finds a font without a number by its entries, in whatever document
+        const bool sound = isSound(ctx, anew, true);
+        const auto different = std::find_if(drawn->begin(), drawn->end(), [=](const kw_pdf_odd &one) {
+            return !kw_pdf_looks_the_same(ctx, original, anew, one.page)
+                && !kw_pdf_looks_the_same(ctx, original, anew, one.page, true);
+        });
+        if (different != drawn->end())
+            odd->push_back(*different);
+        name(job, *odd);
+        if (!odd->empty() || !sound)
             refuse(ctx, job, job->refusal);
         job->refusal = nullptr;
+        name(job, {});
     }
     fz_always(ctx)
     {
-        delete looks;
+        delete drawn;
         pdf_drop_document(ctx, pdf);
     }
     fz_catch(ctx)
@@ -95,21 +140,26 @@ pdf_document *renew(fz_context *ctx, pdf_document *pdf, signing *job)
 
 pdf_document *openCopy(fz_context *ctx, pdf_document *pdf, signing *job)
 {
-    pdf_document *const copy = openWritten(ctx, kw_pdf_write_to_stream(ctx, pdf), job);
-    bool sound = false;
-    fz_var(sound);
+    pdf_document *copy = openWritten(ctx, kw_pdf_write_to_stream(ctx, pdf), job);
+    kw_pdf_oddities *const odd = new kw_pdf_oddities;
+    fz_var(copy);
     fz_try(ctx)
     {
-        sound = isSound(ctx, copy);
-        if (!sound && kw_pdf_is_signed(ctx, copy))
+        const bool isFirst = !kw_pdf_is_signed(ctx, copy), sound = isSound(ctx, copy, isFirst);
+        if (!sound && !isFirst)
             refuse(ctx, job, "文件已损坏，修复后才能签章，而修复会使已有的签章失效");
+        if (isFirst)
+            findOdd(ctx, copy, odd);
+        if (!sound || !odd->empty())
+            copy = renew(ctx, pdf, std::exchange(copy, nullptr), odd, job);
     }
+    fz_always(ctx) delete odd;
     fz_catch(ctx)
     {
         pdf_drop_document(ctx, copy);
         fz_rethrow(ctx);
     }
-    return sound ? copy : renew(ctx, copy, job);
+    return copy;
 }
 
 void fillValue(fz_context *ctx, pdf_obj *value, const signing *job)
@@ -240,7 +290,7 @@ der_bytes pictureOf(const ofd_provider &provider, const ofd_sign_request &reques
     return ses_read_picture(der_from(request.seal), &type, &picture) ? picture : der_bytes();
 }
 
-int refused(ofd_provider *provider, const char *reason)
+int refused(ofd_provider *provider, const std::string &reason)
 {
     provider->message = reason;
     return OFD_ERROR_GENERIC;
@@ -320,9 +370,7 @@ pdf_document *kw_pdf_open_stream(fz_context *ctx, fz_stream *stream, const char 
     fz_var(pdf);
     fz_try(ctx)
     {
-        pdf = pdf_open_document_with_stream(ctx, stream);
-        if (pdf_needs_password(ctx, pdf) && !pdf_authenticate_password(ctx, pdf, password))
-            ofd_throw(ctx, OFD_ERROR_WRONG_PASSWORD, "the document's password is not known");
+        pdf = kw_pdf_open_with_password(ctx, stream, password);
         kw_pdf_mend_opened(ctx, pdf);
     }
     fz_catch(ctx)
@@ -362,8 +410,9 @@ int kw_pdf_sign(fz_context *ctx, pdf_document *pdf, const std::string &password,
     fz_var(file);
     fz_try(ctx) file = draft(ctx, pdf, &job);
     fz_catch(ctx) fz_warn(ctx, "cannot prepare the signature: %s", fz_caught_message(ctx));
-    const int code = file ? signFile(MappedFile(file), job, provider, request, sm2)
-                          : refused(provider, job.refusal ? job.refusal : "签名失败！");
+    const int code = file
+        ? signFile(MappedFile(file), job, provider, request, sm2)
+        : refused(provider, job.refusal ? std::string(job.refusal) + job.place : "签名失败！");
     if (code)
         fz_drop_stream(ctx, file);
     else

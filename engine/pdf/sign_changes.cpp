@@ -11,7 +11,7 @@
 #include "engine/pdf/sign_looks.h"
 #include "engine/pdf/sign_records.h"
 #include "engine/pdf/sign_rights.h"
-#include "engine/pdf/two_faces.h"
+#include "engine/pdf/plain.h"
 
 #include <algorithm>
 #include <cmath>
@@ -295,7 +295,7 @@ int judgeNewAnnot(fz_context *ctx, comparison *all, pdf_obj *annot)
     if (all->rights.takes_comments && !isWidget(ctx, annot) && !pdf_dict_get(ctx, annot, PDF_NAME(FT))) {
         const char *type = pdf_dict_get_name(ctx, annot, PDF_NAME(Subtype));
         if (!pdf_to_num(ctx, annot) || kw_pdf_entry_of(KIND_ANNOT_TYPES, type).use != USE_COMMENTS
-            || kw_pdf_is_two_faced_annot(ctx, annot))
+            || kw_pdf_is_one_sided(ctx, annot))
             return PDF_PAGES_CHANGED;
         if (!isNote(ctx, annot))
             all->comments.push_back(pdf_to_num(ctx, annot));
@@ -545,7 +545,7 @@ int compareOutlines(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now
 {
     old = pdf_dict_get(ctx, old, PDF_NAME(Outlines));
     now = pdf_dict_get(ctx, now, PDF_NAME(Outlines));
-    return kw_pdf_shows_or_hides(ctx, now, KIND_OUTLINE) && compare(ctx, all, old, now, KIND_DATA)
+    return kw_pdf_shows_or_hides(ctx, now) && compare(ctx, all, old, now, KIND_DATA)
         ? PDF_CHANGED_OTHERWISE
         : 0;
 }

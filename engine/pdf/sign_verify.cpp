@@ -9,11 +9,10 @@
 #include "engine/mupdf/places.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/pdf/beginning.h"
-#include "engine/pdf/clear_drawings.h"
+#include "engine/pdf/plain.h"
 #include "engine/pdf/sign_looks.h"
 #include "engine/pdf/sign_changes.h"
 #include "engine/pdf/sign_rights.h"
-#include "engine/pdf/two_faces.h"
 #include "engine/records/find_out.h"
 #include "engine/table/kwpw_ops.h"
 
@@ -47,7 +46,7 @@ struct kw_pdf_digesting {
 struct kw_pdf_checked_values {
     fz_stream *file; // a reference, so that no other file takes its place in memory
     kw_pdf_places places;
-    kw_findings readings; // how others may read the file
+    kw_findings readings; // how others may read the file, and see its pages
     std::unordered_map<int, kw_pdf_checked_value> by_id;
 };
 
@@ -314,10 +313,6 @@ void judgePages(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *check
                 { SEAL_COVERS, "之后的签章图案遮盖了" + kw_page_place(hidden.value) + "的内容" });
     }
     found->insert(found->end(), checked->readings.begin(), checked->readings.end());
-    kw_find_out(ctx, found, "打印的内容与屏幕上显示的是否相同", [&] {
-        if (const int page = kw_pdf_find_two_faced_page(ctx, pdf))
-            found->push_back({ TWO_FACED, "", kw_page_place(page) });
-    });
 }
 
 // When a timestamp of the whole document, which came later, proves that the signature was there; 0 without a
@@ -387,12 +382,8 @@ kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf, const std::
         doubt(hasOtherKeys(ctx, pdf), "不同的口令打开不同的内容");
         doubt(!kw_pdf_has_proper_pages(ctx, pdf), "页面列表不符合 PDF 标准");
     });
-    kw_find_out(ctx, found, "页面的绘图指令是否只有一种读法", [&] {
-        const kw_pdf_drawing_doubts drawings = kw_pdf_doubt_drawings(ctx, pdf, &checked->places.streams);
-        doubt(drawings.end_early, "有的绘图指令在中途结束");
-        if (drawings.far_page)
-            found->push_back({ TWO_FACED, "绘图的位置超出了可表示的范围", kw_page_place(drawings.far_page) });
-    });
+    kw_find_out(ctx, found, "其他程序显示和打印的内容是否相同",
+        [&] { kw_pdf_doubt_pages(ctx, pdf, true, found, &checked->places.streams); });
     checked->places.streams = std::vector<kw_pdf_stored_stream>();
     return checked;
 }

@@ -5,6 +5,7 @@
 #include "engine/fitz/errors.h"
 #include "engine/table/handlers.h"
 #include "engine/ofd/package.h"
+#include "engine/records/damage.h"
 #include "engine/table/kwpw_functions.h"
 
 #include <chrono>
@@ -16,6 +17,16 @@ struct kw_pdf_checked_values;
 
 struct kwpw_kind; // kind.h: what the document can do
 extern const kwpw_kind kwpw_shown_kind;
+
+// What table/whole.h has learned.
+struct kwpw_known_damage {
+    kw_losses found;
+    kw_losses seen;        // by who has drawn pages
+    int count = -1;        // the kind's own, when `found` was
+    bool searched = false; // all of the document was read for it
+    int pages = -1;        // that it had then
+    bool torn = false;     // something was unpacked that has a wrong sum, besides what `seen` tells
+};
 
 struct kwpw_document {
     std::recursive_timed_mutex mutex;
@@ -45,7 +56,8 @@ struct kwpw_document {
     pdf_xref *old_looks = nullptr;     // of comments, from before a change; they go when a page is drawn
     std::vector<kwpw_page *> pages;    // loaded and not yet dropped
     std::vector<kwpw_page *> recorded; // those that hold a recorded drawing, the latest used last
-    std::string last_error;            // text of the last error caught in this handle
+    kwpw_known_damage damage;
+    std::string last_error;                             // text of the last error caught in this handle
     std::unordered_map<std::string, std::string> texts; // what getters hand out as the handle's own
 };
 
@@ -58,6 +70,7 @@ struct kwpw_page {
     kwpw_text *text;       // its characters, once they were asked for
     bool endless;          // recording it was given up
     bool stale;            // it no longer fits: whoever changes what the page shows sets this
+    bool looked_into;      // for damage, after it was drawn with errors
     fz_cookie cookie;
 };
 

@@ -43,7 +43,7 @@ TEST(SignAttack, PreparedDocumentsCannotChangeAfterwards)
         { "a missing page that is looked for in several places",
             { { "Doc_0/Document.xml", "</ofd:Pages>",
                 "<ofd:Page ID=\"900\" BaseLoc=\"More/Content.xml\"/></ofd:Pages>" } },
-            { { "More/Content.xml", "", page } }, "partly" },
+            { { "More/Content.xml", "", page } }, "partly", "partly" },
         { "a picture whose name stands in another element",
             { { "Doc_0/PublicRes.xml", "<ofd:MediaFile>", "<ofd:File>/b.png</ofd:File><ofd:MediaFile>" },
                 { "b.png", "", red } },
@@ -73,7 +73,7 @@ TEST(SignAttack, PreparedDocumentsCannotChangeAfterwards)
         PackageParts parts = original;
         apply(&parts, attack.before);
         Signed prepared(writeFile("prepared.ofd", zipOf(parts)));
-        ASSERT_EQ(prepared.sign(provider), KWPW_OK) << attack.what;
+        ASSERT_EQ(prepared.signAnyhow(provider), KWPW_OK) << attack.what;
         parts = partsOf(prepared.save());
         EXPECT_EQ(Signed(testFolder() + "/saved.ofd").verify(provider), attack.first) << attack.what;
         apply(&parts, attack.after);
@@ -138,7 +138,7 @@ TEST(SignAttack, NoOtherReadingOfThePackageIsCalledGood)
             return codes + " " + (shown ? colorIn(document, pixmap, 20, 20) : "lost");
         };
         Signed prepared(writeFile("prepared.ofd", marked(zipOf(parts))));
-        ASSERT_EQ(prepared.sign(provider), KWPW_OK) << attack.what;
+        ASSERT_EQ(prepared.signAnyhow(provider), KWPW_OK) << attack.what;
         const std::string saved = prepared.save();
         EXPECT_EQ(seen(saved), attack.before) << attack.what;
         parts = partsOf(saved);
@@ -318,7 +318,8 @@ TEST(SignAttack, WhatOnlyOthersReadInAPackageLeavesADoubt)
         Signed document(writeFile("odd.ofd", zipOf(parts)));
         EXPECT_EQ(kwpw_get_sealing_doubt(document) ? "partly" : "0", each.codes)
             << "told before, " << each.what;
-        ASSERT_EQ(document.sign(provider), KWPW_OK);
+        const bool drawn = each.codes == "0"; // else perhaps not, and only others seal it
+        ASSERT_EQ(drawn ? document.sign(provider) : document.signAnyhow(provider), KWPW_OK) << each.what;
         EXPECT_EQ(Signed(document.save()).verify(provider), each.codes) << each.what;
     }
 }

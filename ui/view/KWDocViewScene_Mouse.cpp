@@ -281,6 +281,10 @@ void KWDocViewScene::createContextMenu()
             for (const Entry &entry : group.entries)
                 add(below, entry);
         }
+        if (document() && document()->annotManager() && document()->grants(KWRight::Annotates)) {
+            menu->addSeparator();
+            add(menu, { MenuClearAnnots, "删除所有批注", "" });
+        }
     }
     menu->popup(pointerPlace());
 }

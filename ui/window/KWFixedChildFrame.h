@@ -150,6 +150,7 @@ private:
     IKWMainWindow *m_window;
     bool m_creationFlag;
     bool m_saveRight = true, m_printRight = true;
+    bool m_mends = false; // what is damaged in its file, which saving may replace
     bool m_opening = false, m_closing = false, m_saving = false;
     bool m_onlyAsked = false; // the answer before closing does not close it yet
     bool m_isSettled = false; // he has said what becomes of his work

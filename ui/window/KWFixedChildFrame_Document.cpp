@@ -342,9 +342,7 @@ bool KWFixedChildFrame::settleChanges()
     if (!setting("SaveEnable").toBool())
         return true;
     const QPointer<KWFixedChildFrame> alive(this);
-    // Who sees a damaged document is asked whether to mend it. Unseen, its host has changed nothing.
-    const bool keepsItsFile = isUnattended(this) && m_document->isOnlyDamaged();
-    if (!m_document->isModified() || !m_saveRight || keepsItsFile) {
+    if (!m_document->isModified() || !m_saveRight) {
         const bool closes = m_isSettled || isHostCalling() || featuresLet(&KWFrameFeature::mayClose);
         if (!closes && alive)
             m_window->onChildFrameClosed(this, false);

@@ -1,7 +1,6 @@
 #include "engine/ofd/sign/known_parts.h"
 
 #include "crypto/digest.h"
-#include "engine/fitz/far_places.h"
 #include "engine/fitz/share_work.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
@@ -18,7 +17,7 @@
 struct PartFacts {
     bool substitutes = false; // pictures for printers
     bool tells_printing = false, is_root = false;
-    bool is_far = false; // it draws from places that no page needs
+    bool is_far = false; // it may draw from places that no page needs
     int letter = 0;      // kw_xml_letter
     std::vector<std::string> page_resources;
 };
@@ -111,15 +110,13 @@ static KnownPart *knownPart(fz_context *ctx, ofd_document *doc, const ofd_zip_en
 // asks these whether they tell about printing.
 static void readFacts(fz_context *ctx, const unsigned char *data, size_t length, PartFacts *facts)
 {
+    const int mostDigits = 8; // together: below that no place is lost
     const char annots[] = "PageAnnot";
     const bool mayBeAnnots = memmem(data, std::min<size_t>(length, 400), annots, strlen(annots));
     facts->substitutes = kw_xml_may_mention(data, length, "Substitution");
+    ofd_longest_numbers = {};
     facts->letter = kw_xml_by_the_letter(data, length, OFD_NAMESPACE_HOST, ofd_schema);
-    std::string wide; // in UTF-16 no two digits stand side by side
-    if (length > 1 && (!data[0] || !data[1] || data[0] >= 0xfe))
-        kw_xml_says_its_encoding(data, length, &wide);
-    facts->is_far = kw_xml_names_far_places(
-        wide.empty() ? std::string_view(reinterpret_cast<const char *>(data), length) : wide);
+    facts->is_far = ofd_longest_numbers.matrix + ofd_longest_numbers.place > mostDigits;
     facts->tells_printing = !mayBeAnnots || kw_xml_may_mention(data, length, "Print")
         || kw_xml_may_mention(data, length, "RectMask");
     const bool mayBeRoot = facts->letter & XML_HAS_COMMON_DATA, mayBePage = facts->letter & XML_HAS_PAGE_RES;
@@ -169,7 +166,7 @@ bool ofd_may_substitute(fz_context *ctx, ofd_document *doc, const std::string &p
     return factsOf(ctx, doc, path).substitutes;
 }
 
-bool ofd_draws_far(fz_context *ctx, ofd_document *doc, const std::string &path)
+bool ofd_may_draw_far(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
     return factsOf(ctx, doc, path).is_far;
 }

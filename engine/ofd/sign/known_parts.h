@@ -29,8 +29,8 @@ bool ofd_is_document_root(fz_context *ctx, ofd_document *doc, const ofd_saved_pa
 // paper.
 bool ofd_may_substitute(fz_context *ctx, ofd_document *doc, const std::string &path);
 bool ofd_has_one_sided_annots(fz_context *ctx, ofd_document *doc, const std::string &path);
-// Whether it draws from far places (far_places.h).
-bool ofd_draws_far(fz_context *ctx, ofd_document *doc, const std::string &path);
+// Whether its numbers are so long that a part of some place may be lost.
+bool ofd_may_draw_far(fz_context *ctx, ofd_document *doc, const std::string &path);
 int ofd_part_by_the_letter(fz_context *ctx, ofd_document *doc, const std::string &path); // kw_xml_letter
 // What the archive's file says beside its directory.
 const ofd_zip_walk &ofd_walk_archive(fz_context *ctx, ofd_document *doc);

@@ -26,7 +26,7 @@ static const fixpage *findPage(fz_context *ctx, ofd_document *doc, int number)
         if (found)
             ofd_complete_page(ctx, doc, found);
         if (found && sharesId(doc, found))
-            ofd_part_page_ids(ctx, doc);
+            ofd_part_pages(ctx, doc);
         return found;
     }).value;
     return fix && ofd_page_number_from_id(doc, fix->id) == number ? fix : nullptr;
