@@ -1,10 +1,10 @@
 #include "engine/pdf/damage.h"
 
+#include "engine/fitz/below.h"
 #include "engine/fitz/errors.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/mupdf/stored_streams.h"
 #include "engine/mupdf/wrong_sums.h"
-#include "engine/pdf/leftover.h"
 
 #include <algorithm>
 #include <string_view>
