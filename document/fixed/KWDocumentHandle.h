@@ -52,7 +52,7 @@ public:
 private:
     friend class KWDocumentUse;
 
-    void makeWay(); // for the UI thread
+    void makeWay();      // for the UI thread
     bool isHeld() const; // by another thread, for longer than nobody notices
     void breakOffForWindow(kwpw_page *page);
     void waitForWindow(); // others let the UI thread go first

@@ -1,7 +1,6 @@
 // Saving to files and addresses.
 #include "ui/window/KWFixedChildFrame.h"
 
-#include <QApplication>
 #include <QFileInfo>
 #include <QPointer>
 #include <QScopeGuard>
