@@ -1,6 +1,8 @@
 // Saving, exporting and sending a document.
+#include <atomic>
 #include <functional>
 #include <memory>
+#include <utility>
 
 #include <QFileInfo>
 #include <QPointer>
@@ -37,6 +39,14 @@ static QString writeFailure(const KWDocumentHandle &document, const QString &cau
                                 : failureReason(KWPW_FAILED, cause));
 }
 
+// Whether the work that this thread does may still hold the document for long.
+static thread_local std::atomic_bool *s_holds = nullptr;
+static void letGo()
+{
+    if (s_holds)
+        *s_holds = false;
+}
+
 // Long work for the document's own thread: the window's runner lets it go on painting. Closing waits for it.
 void KWFixedDocument::work(const QString &text, const std::function<void()> &operation, KWProgress *progress)
 {
@@ -47,26 +57,37 @@ void KWFixedDocument::work(const QString &text, const std::function<void()> &ope
         return;
     }
     const KWWorkRunner runner = m_runner; // the window may take it back meanwhile
+    const bool asksSomebody = progress && progress->giveUp;
+    std::atomic_bool holds{ true };
     const auto steps = [&] {
         KWDocumentUse use(d);
         use.unlock();
-        if (!use)
-            return;
-        watchProgress(progress);
-        operation();
-        watchProgress(nullptr);
+        s_holds = &holds;
+        if (use) {
+            watchProgress(progress);
+            operation();
+            watchProgress(nullptr);
+        }
+        letGo();
+        s_holds = nullptr;
     };
     // What still arrives must come in, however long that takes.
-    const bool asksSomebody = progress && progress->giveUp, staysOut = asksSomebody || !isArriving();
-    const std::function<void()> comeBack = staysOut ? d->stayOut(asksSomebody) : nullptr;
+    std::function<void()> end = asksSomebody || !isArriving() ? d->stayOut(asksSomebody) : nullptr;
+    const auto comeBack = [&end] {
+        if (end)
+            std::exchange(end, nullptr)();
+    };
     const QPointer<QObject> alive(this);
     const int changes = m_changes;
     {
-        const KWHolding holding([&] { return alive && !asksSomebody && d->isHeld(); });
+        const KWHolding holding([&] { return holds && !asksSomebody; },
+            [&] {
+                if (!holds)
+                    comeBack();
+            });
         runner(text, steps, progress);
     }
-    if (comeBack)
-        comeBack();
+    comeBack();
     if (alive && m_changes != changes) // a host's, while this thread stayed out
         learnAnew();
 }
@@ -218,6 +239,7 @@ bool KWFixedDocument::writeCopy(const QString &path, bool embedFonts)
     bool written = false;
     work(saving, [&] {
         const QByteArray data = savedState(embedFonts);
+        letGo();
         written = !data.isEmpty() && replaceFile(path, data, &cause);
     });
     if (written || !alive)
@@ -386,8 +408,10 @@ bool KWFixedDocument::takeOut(
             copy, "admin", m_encryptManager->storedPassword(QStringLiteral("admin")).toUtf8().constData());
     kwpw_document *source = copy ? copy : d->handle();
     kwpw_result result = kwEngine()->document_show_same(d->handle(), source);
-    if (copy)
+    if (copy) {
         use.unlock();
+        letGo();
+    }
     if (result == KWPW_OK)
         result = operation(source);
     if (result != KWPW_OK) {
