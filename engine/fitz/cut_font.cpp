@@ -66,8 +66,9 @@ std::set<int> withParts(const Outlines &outlines, const std::set<int> &glyphs)
 bool cutOutlines(const Outlines &outlines, const std::set<int> &shown, std::string *data, std::string *places)
 {
     bool other = false;
+    const size_t most = outlines.data.length + shown.size() * 3; // more where letters share their bytes
     for (int glyph = 0; glyph <= outlines.count; ++glyph) {
-        if (!outlines.wide && data->size() > 0x1fffe)
+        if ((!outlines.wide && data->size() > 0x1fffe) || data->size() > most)
             return false;
         kw_add_number(
             places, unsigned(outlines.wide ? data->size() : data->size() / 2), outlines.wide ? 4 : 2);

@@ -107,8 +107,8 @@ void findSize(PicturePage *page, Resolution resolution)
         fz_image_resolution(page->image, &x, &y);
         resolution = { double(x), double(y) };
     }
-    page->width = float(page->image->w * 72 / resolution.x);
-    page->height = float(page->image->h * 72 / resolution.y);
+    page->width = float(page->image->w) * 72 / resolution.x;
+    page->height = float(page->image->h) * 72 / resolution.y;
     const int whole = int(resolution.x + 0.5);
     const float side = std::max(page->width, page->height);
     if (side > largest && (whole == 72 || whole == 96) && whole == int(resolution.y + 0.5)) {

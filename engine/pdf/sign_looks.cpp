@@ -159,7 +159,7 @@ bool showsWithMargins(fz_context *ctx, pdf_annot *widget, fz_image *picture)
 // On another thread. Who misses it draws it himself.
 void drawAhead(const ses_seal &data, kw_drawn_seal *seal, int width, int height, float ratio)
 {
-    const kwpw_memory_limit before = kwpw_begin_memory_limit();
+    const kw_budget before = kw_open_budget(nullptr);
     fz_context *const ctx = kw_new_helper_context(&kwpw_allocator);
     if (!ctx)
         return;
@@ -174,7 +174,7 @@ void drawAhead(const ses_seal &data, kw_drawn_seal *seal, int width, int height,
     fz_always(ctx) fz_drop_image(ctx, picture);
     fz_catch(ctx) { }
     fz_drop_context(ctx);
-    kwpw_end_memory_limit(before);
+    kw_close_budget(before);
 }
 
 // `ahead`: the seal has not been drawn yet.

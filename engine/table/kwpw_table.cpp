@@ -37,6 +37,15 @@ template <class First, class... Rest> kwpw_document *firstOwner(First first, Res
     return ownerOf(first, 0);
 }
 
+// The data among the arguments. They count as much as those of the document's own file.
+int64_t givenBytes() { return 0; }
+template <class First, class... Rest> int64_t givenBytes(First first, Rest... rest);
+template <class... Rest> int64_t givenBytes(const void *data, int length, Rest... rest)
+{
+    return (data && length > 0 ? length : 0) + givenBytes(rest...);
+}
+template <class First, class... Rest> int64_t givenBytes(First, Rest... rest) { return givenBytes(rest...); }
+
 template <class Result> Result without(kwpw_result reason)
 {
     if constexpr (std::is_same_v<Result, kwpw_result>)
@@ -50,10 +59,23 @@ kwpw_result caught(const char *what)
 {
     if (kwpw_has_time_limit())
         kwpw_end_time_limit();
-    kwpw_end_memory_limit({});
     fprintf(stderr, "[KWPW] an operation ended early: %s\n", what);
     return KWPW_FAILED;
 }
+
+class Budget {
+public:
+    explicit Budget(kwpw_document *doc)
+        : before(kw_open_budget(doc ? &doc->file_bytes : nullptr))
+    {
+    }
+    ~Budget() { kw_close_budget(before); }
+    Budget(const Budget &) = delete;
+    Budget &operator=(const Budget &) = delete;
+
+private:
+    const kw_budget before;
+};
 
 // An exception leaves the engine's own tries open that it goes past.
 class Tries {
@@ -121,6 +143,9 @@ struct kwpw_entry<operation, locks> {
             const kwpw_lock lock(doc, waits);
             if (!lock)
                 return without<Result>(KWPW_TRY_LATER);
+            if (doc)
+                doc->file_bytes += givenBytes(arguments...);
+            const Budget budget(doc);
             const Tries tries(doc);
             const PlainNumbers numbers;
             return carryOut(operation, arguments...);
