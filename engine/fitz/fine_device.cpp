@@ -1,8 +1,8 @@
 #include "engine/fitz/fine_device.h"
 
+#include "engine/fitz/budget.h"
 #include "engine/fitz/draw_transform.h"
 #include "engine/fitz/lost_pictures.h"
-#include "engine/mupdf/time_limit.h"
 
 #include <algorithm>
 #include <atomic>

@@ -1,7 +1,7 @@
 #include "engine/fitz/progress.h"
 
+#include "engine/fitz/budget.h"
 #include "engine/fitz/errors.h"
-#include "engine/mupdf/time_limit.h"
 
 static thread_local struct {
     int (*step)(void *user, int done, int total);

@@ -1,8 +1,8 @@
 #ifndef ENGINE_FITZ_SHARE_WORK_H
 #define ENGINE_FITZ_SHARE_WORK_H
 
+#include "engine/fitz/budget.h"
 #include "engine/fitz/mupdf.h"
-#include "engine/mupdf/time_limit.h"
 
 #include <exception>
 #include <mutex>

@@ -1,7 +1,7 @@
 #include "engine/fitz/steady_file.h"
 
+#include "engine/fitz/budget.h"
 #include "engine/fitz/errors.h"
-#include "engine/mupdf/time_limit.h"
 
 #include <algorithm>
 #include <atomic>

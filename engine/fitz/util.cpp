@@ -1,7 +1,7 @@
 #include "engine/fitz/util.h"
 
+#include "engine/fitz/budget.h"
 #include "engine/fitz/errors.h"
-#include "engine/mupdf/time_limit.h"
 
 #include <cerrno>
 #include <cmath>

@@ -1,7 +1,7 @@
+#include "engine/fitz/budget.h"
 #include "engine/fitz/xml_node.h"
 
 #include "engine/fitz/errors.h"
-#include "engine/mupdf/time_limit.h"
 
 #include <cstdarg>
 #include <cstdlib>

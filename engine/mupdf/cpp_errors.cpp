@@ -1,15 +1,13 @@
 #include "engine/mupdf/cpp_errors.h"
 
+#include "engine/fitz/budget.h"
 #include "engine/fitz/errors.h"
 #include "engine/mupdf/redirect.h"
-#include "engine/mupdf/time_limit.h"
 
 #include <cstdint>
 #include <unwind.h>
-#include <utility>
 
 KW_REDIRECT(fz_push_try);
-KW_REDIRECT(fz_drop_context);
 
 namespace {
 
@@ -17,13 +15,9 @@ struct Place { // of an fz_try: below the frame of its function
     fz_context *ctx;
     uintptr_t address;
 };
-thread_local struct {
-    fz_context *latest, *outer;
-    Place places[sizeof(fz_error_context::stack) / sizeof(fz_error_stack_slot) + 1]; // by their depth
-    _Unwind_Exception exception;
-} tries;
-
-bool isOpen(const fz_context *ctx) { return ctx && ctx->error.top != ctx->error.stack_base; }
+thread_local Place
+    places[sizeof(fz_error_context::stack) / sizeof(fz_error_stack_slot) + 1]; // by their depth
+thread_local _Unwind_Exception exception;
 
 _Unwind_Reason_Code goOn(int, _Unwind_Action action, _Unwind_Exception_Class, _Unwind_Exception *,
     _Unwind_Context *frame, void *to)
@@ -41,34 +35,20 @@ _Unwind_Reason_Code goOn(int, _Unwind_Action action, _Unwind_Exception_Class, _U
 fz_jmp_buf *__wrap_fz_push_try(fz_context *ctx)
 {
     fz_jmp_buf *const buffer = __real_fz_push_try(ctx);
-    if (tries.latest != ctx) {
-        tries.outer = tries.latest;
-        tries.latest = ctx;
-    }
-    tries.places[ctx->error.top - ctx->error.stack_base] = { ctx,
+    places[ctx->error.top - ctx->error.stack_base] = { ctx,
         reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) };
     return buffer;
 }
 
-void __wrap_fz_drop_context(fz_context *ctx)
+bool kw_raise_past_objects(fz_context *ctx)
 {
-    if (tries.outer == ctx)
-        tries.outer = nullptr;
-    if (tries.latest == ctx)
-        tries.latest = std::exchange(tries.outer, nullptr);
-    __real_fz_drop_context(ctx);
-}
-
-bool kw_raise_past_objects()
-{
-    fz_context *const ctx = isOpen(tries.latest) ? tries.latest : tries.outer;
-    if (!isOpen(ctx))
+    if (!ctx || ctx->error.top == ctx->error.stack_base)
         return true;
-    Place *const place = &tries.places[ctx->error.top - ctx->error.stack_base];
+    Place *const place = &places[ctx->error.top - ctx->error.stack_base];
     if (place->ctx != ctx || ctx->error.top->state) // that of another context, or an fz_always
         return false;
     kw_hold_lock(1);
-    _Unwind_ForcedUnwind(&tries.exception, goOn, place);
+    _Unwind_ForcedUnwind(&exception, goOn, place);
     kw_hold_lock(-1);
     return false;
 }

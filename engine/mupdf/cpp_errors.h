@@ -4,8 +4,10 @@
 #ifndef ENGINE_MUPDF_CPP_ERRORS_H
 #define ENGINE_MUPDF_CPP_ERRORS_H
 
+#include "engine/fitz/mupdf.h"
+
 // Raises OFD_ERROR_RESOURCE there. Returns true when the thread stands in no fz_try, where an exception is as
 // good, and false where nothing may be raised: in an fz_always.
-bool kw_raise_past_objects();
+bool kw_raise_past_objects(fz_context *ctx);
 
 #endif

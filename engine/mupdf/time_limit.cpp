@@ -157,25 +157,28 @@ int unpackInTime(fz_context *ctx, fz_stream *stream, size_t most)
 
 const fz_alloc_context kwpw_allocator = { nullptr, allocate, resize, release };
 
-kw_budget kw_open_budget(int64_t *files, double seconds)
+kw_budget kw_open_budget(kw_costs *document, double seconds)
 {
     const kw_budget before = own.budget;
     if (before.most) {
-        own.budget.files = files ? files : before.files;
+        own.budget.document = document ? document : before.document;
         return before;
     }
     const int64_t callsCount = 1000; // what callers make of a document is no file
     const auto time = int64_t(seconds * second);
-    own.budget = { leastMemory, 0, processorTime(), time / 6, time, 0, nullptr, 0 };
-    kw_read_file_of(files ? *files += callsCount : 0);
-    own.budget.files = files;
+    own.budget = { leastMemory, 0, processorTime(), time / 6, document && document->exhausted ? 0 : time, 0,
+        nullptr, 0 };
+    kw_read_file_of(document ? document->read += callsCount : 0);
+    own.budget.document = document;
     own.tick = 0;
     return before;
 }
 
 void kw_close_budget(const kw_budget &before)
 {
-    own.budget.files = before.files;
+    if (!before.most && own.budget.document && own.budget.refusals)
+        ++own.budget.document->exhausted;
+    own.budget.document = before.document;
     if (!before.most)
         own.budget.most = 0;
 }
@@ -192,8 +195,8 @@ void kw_read_file_of(int64_t bytes)
     budget.left += (std::max(budget.read + bytes, smallFile) - std::max(budget.read, smallFile))
         * timeForByte;
     budget.read += bytes;
-    if (budget.files)
-        *budget.files += bytes;
+    if (budget.document)
+        budget.document->read += bytes;
 }
 
 void kw_make_pixels(int64_t count)
@@ -222,7 +225,7 @@ static void refuse(Thread &thread)
 {
     if (thread.locks || std::uncaught_exceptions())
         return;
-    if (kw_raise_past_objects())
+    if (kw_raise_past_objects(thread.budget.document ? thread.budget.document->ctx : nullptr))
         throw std::bad_alloc();
 }
 
@@ -271,7 +274,8 @@ void operator delete[](void *block, size_t) noexcept { release(nullptr, block); 
 
 void kwpw_begin_time_limit(fz_cookie *cookie, int seconds)
 {
-    own.page = { cookie, processorTime() + seconds * second, own.budget.taken + kw_most_for_page, false, false };
+    own.page = { cookie, processorTime() + seconds * second, own.budget.taken + kw_most_for_page, false,
+        false };
     own.tick = 0;
 }
 

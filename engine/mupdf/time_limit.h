@@ -1,17 +1,13 @@
-// What an operation may cost. It has one budget of time and memory, which grows with the files that it reads,
-// and all draws on that: what MuPDF takes and looks up, what C++ takes (operator new is ours in this
-// library), every step from one XML element to the next. So no loop over what a document says goes on for
-// ever, whoever writes it. Time is the processor's: another program that keeps it busy costs a document
-// nothing.
+// The budget of an operation (fitz/budget.h), and the limit of a page within it. That also ends a drawing
+// within MuPDF, where a few lines of PDF can call each other billions of times.
 //
-// Each page has a time of its own besides: a thousand of them take as long as they take. Who draws one sets a
-// limit, which also ends it within MuPDF, where a few lines of PDF can call each other billions of times. Who
-// reads PDF content without one (texts, conversions, prints) gets it all the same: the calls of
-// pdf_process_contents are redirected to us. That can go once MuPDF looks at the cookie's "abort" whenever
-// PDF content calls a form, and every reader of content can hand it a cookie.
+// Who reads PDF content without a limit of his own (texts, conversions, prints) gets one all the same: the
+// calls of pdf_process_contents are redirected to us. That can go once MuPDF looks at the cookie's "abort"
+// whenever PDF content calls a form, and every reader of content can hand it a cookie.
 #ifndef ENGINE_MUPDF_TIME_LIMIT_H
 #define ENGINE_MUPDF_TIME_LIMIT_H
 
+#include "engine/fitz/budget.h"
 #include "engine/fitz/errors.h"
 #include "engine/fitz/mupdf.h"
 
@@ -20,35 +16,31 @@
 // For every context that draws pages.
 extern const fz_alloc_context kwpw_allocator;
 
-struct kw_budget {       // of a thread
-    int64_t most, taken; // bytes; 0: no operation is open
-    int64_t started, own,
-        left;     // processor time: when its latest part began, what each has, what is left besides
-    int64_t read; // bytes of files
-    int64_t *files;
+// Of a document: by these goes what its operations may cost.
+struct kw_costs {
+    fz_context *ctx;
+    int64_t read;  // bytes of all files that it has come from
+    int exhausted; // operations that used up their budget. The next ones get less, so that many end soon, too
+};
+// Of a thread, in bytes and in the processor's time.
+struct kw_budget {
+    int64_t most, taken;  // bytes; 0: no operation is open
+    int64_t started, own; // when the latest part of the work began, and what each part has for itself
+    int64_t left;         // for all that take longer
+    int64_t read;         // bytes of files
+    kw_costs *document;   // or null
     int refusals;
 };
-// `files`: the bytes that a document has come from, which grow with what the operation reads. Operations
-// within others share theirs. `seconds`: what the smallest file has. Answers what is to be given back at the
-// end.
-kw_budget kw_open_budget(int64_t *files, double seconds = 6);
+// Operations within others share theirs. `seconds`: what the smallest file has. Answers what is to be given
+// back at the end.
+kw_budget kw_open_budget(kw_costs *document, double seconds = 6);
 void kw_close_budget(const kw_budget &before);
-void kw_read_file_of(int64_t bytes); // the operation reads another file, or data that its caller gave
-void kw_make_pixels(int64_t count);  // it was asked for a picture that large
-void kw_begin_part();                // such as another page
-
-// For loops that neither ask for memory nor look anything up. The first raises OFD_ERROR_RESOURCE when the
-// budget is used up, the second is for code that must not raise, and throws.
-void kw_spend(fz_context *ctx, unsigned steps = 1);
-void kw_spend(unsigned steps = 1);
-void kw_hold_lock(int count); // of MuPDF's, by this thread: nothing is thrown past them
 
 // From now on this thread gets no memory once the seconds are over, once whoever waits for its work has it
 // stopped (fitz/progress.h), or once it has taken more than any page needs, and the cookie says "abort".
 void kwpw_begin_time_limit(fz_cookie *cookie, int seconds);
 bool kwpw_end_time_limit(); // whether they were over
 bool kwpw_has_time_limit();
-[[noreturn]] void kwpw_give_up_page(fz_context *ctx); // as if they were over
 
 // Seconds for reading a page, whoever does it; and for drawing or writing it where nobody waits for it.
 const int kw_longest_page = 15, kw_longest_writing = 60, kw_any_time = 1 << 30;

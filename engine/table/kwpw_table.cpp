@@ -66,7 +66,7 @@ kwpw_result caught(const char *what)
 class Budget {
 public:
     explicit Budget(kwpw_document *doc)
-        : before(kw_open_budget(doc ? &doc->file_bytes : nullptr))
+        : before(kw_open_budget(doc ? &doc->costs : nullptr))
     {
     }
     ~Budget() { kw_close_budget(before); }
@@ -144,7 +144,7 @@ struct kwpw_entry<operation, locks> {
             if (!lock)
                 return without<Result>(KWPW_TRY_LATER);
             if (doc)
-                doc->file_bytes += givenBytes(arguments...);
+                doc->costs.read += givenBytes(arguments...);
             const Budget budget(doc);
             const Tries tries(doc);
             const PlainNumbers numbers;

@@ -145,11 +145,19 @@ TEST_F(Budget, NoSmallFileTakesLongOrMuchMemory)
                 { pdfStream("/FunctionType 4/Domain[0 600 0 900]/Range[0 1 0 1 0 1]", "{ 0 }") }) },
         { "picture.pdf",
             pdfWith("600 0 0 900 0 0 cm /I Do", "/XObject<</I 5 0 R>>",
-                { pdfStream("/Subtype/Image/Width 200000/Height 200000/ColorSpace/DeviceCMYK/BitsPerComponent 8"
-                            "/Filter/FlateDecode",
+                { pdfStream(
+                    "/Subtype/Image/Width 200000/Height 200000/ColorSpace/DeviceCMYK/BitsPerComponent 8"
+                    "/Filter/FlateDecode",
                     packed(std::string(1000, '\0'))) }) },
         { "hairs.pdf", patternPdf("0.00001 .1 0 1 0 0", "2", "2 2") },
         { "steps.pdf", patternPdf("1 0 0 1 0 0", "0.05", "1000 1000") },
+        { "line.ofd", // from the right, with words from the left that stand in the file the other way round
+            PackageBuilder()
+                .page("<ofd:TextObject ID=\"5\" Boundary=\"0 0 210 297\" Font=\"1\" "
+                      "Size=\"0.001\"><ofd:TextCode "
+                      "X=\"200\" Y=\"50\" DeltaX=\"g 200002 -0.001\">א"
+                    + repeated("a ", 100000) + "א</ofd:TextCode></ofd:TextObject>")
+                .bytes() },
         { "cells.ofd", patternPackage("0.000001", "1 0 0 1 0 0") },
         { "shear.ofd", patternPackage("5", "0.00001 0.1 0 1 0 0") },
         { "bitmap.bmp", bitmap },
@@ -200,7 +208,8 @@ TEST_F(Budget, ErrorsOfCppDestroyWhatTheyPass)
         std::string *order;
         ~Note() { *order += "destroyed "; }
     };
-    const kw_budget before = kw_open_budget(nullptr, 0);
+    kw_costs costs = { ctx, 0, 0 };
+    const kw_budget before = kw_open_budget(&costs, 0);
     fz_try(ctx)
     {
         const auto ask = [&] {
