@@ -2,7 +2,10 @@
 
 #include <algorithm>
 
+#include <QElapsedTimer>
+#include <QEventLoop>
 #include <QObject>
+#include <QTimer>
 #include <QVector>
 
 static QVector<const QObject *> s_waiting; // of the window's thread alone
@@ -23,3 +26,26 @@ KWWaiting::KWWaiting(const QObject *where)
 }
 
 KWWaiting::~KWWaiting() { s_waiting.removeOne(m_where); }
+
+static QVector<const KWHolding *> s_holding; // of the window's thread, too
+
+KWHolding::KWHolding(const std::function<bool()> &isHeld)
+    : isHeld(isHeld)
+{
+    s_holding.append(this);
+}
+
+KWHolding::~KWHolding() { s_holding.removeOne(this); }
+
+void awaitHeld()
+{
+    const int lookEvery = 10, unnoticed = 300; // milliseconds; until then what the user does waits, too
+    QElapsedTimer since;
+    since.start();
+    while (std::any_of(
+        s_holding.begin(), s_holding.end(), [](const KWHolding *each) { return each->isHeld(); })) {
+        QEventLoop loop;
+        QTimer::singleShot(lookEvery, &loop, &QEventLoop::quit);
+        loop.exec(since.elapsed() < unnoticed ? QEventLoop::ExcludeUserInputEvents : QEventLoop::AllEvents);
+    }
+}

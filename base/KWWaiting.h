@@ -2,6 +2,8 @@
 #ifndef BASE_KWWAITING_H
 #define BASE_KWWAITING_H
 
+#include <functional>
+
 #include "base/KWExport.h"
 
 class QObject;
@@ -21,5 +23,20 @@ public:
 private:
     const QObject *m_where;
 };
+
+// Work that holds a document for as long as a drive takes. The user's window does without answers meanwhile;
+// a host would take them for the document's.
+class KW_EXPORT KWHolding {
+public:
+    explicit KWHolding(const std::function<bool()> &isHeld);
+    ~KWHolding();
+    KWHolding(const KWHolding &) = delete;
+    KWHolding &operator=(const KWHolding &) = delete;
+
+    const std::function<bool()> isHeld;
+};
+
+// Before a host's call is carried out: comes back when nothing is held, and the windows go on.
+KW_EXPORT void awaitHeld();
 
 #endif

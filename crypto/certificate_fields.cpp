@@ -43,16 +43,18 @@ static bool readKey(const der_element &info, certificate_fields *fields)
     return true;
 }
 
-static void readExtension(const der_element &extension, certificate_fields *fields)
+std::vector<certificate_extension> certificate_read_extensions(der_bytes list)
 {
-    der_reader parts(extension.content);
-    der_element oid, critical, value;
-    const int boolean = 0x01;
-    if (!parts.next(DER_OID, &oid))
-        return;
-    parts.next(boolean, &critical);
-    if (parts.next(DER_OCTET_STRING, &value))
-        fields->extensions.push_back({ der_oid_text(oid.content), value.content });
+    std::vector<certificate_extension> all;
+    der_element whole;
+    if (!der_reader(list).next(DER_SEQUENCE, &whole))
+        return all;
+    for (const der_element &extension : der_list(whole.content)) {
+        const std::vector<der_element> parts = der_list(extension.content); // name, perhaps "critical", value
+        if (parts.size() >= 2 && parts.back().tag == DER_OCTET_STRING)
+            all.push_back({ der_oid_text(parts.front().content), parts.back().content });
+    }
+    return all;
 }
 
 bool certificate_read_fields(der_bytes certificate, certificate_fields *fields)
@@ -84,9 +86,8 @@ bool certificate_read_fields(der_bytes certificate, certificate_fields *fields)
     fields->issuer_name = issuer.whole;
     fields->subject = readName(subject);
     while (parts.next(&rest)) // unique identifiers may stand before the extensions
-        if (rest.tag == DER_CONTEXT + 3 && der_reader(rest.content).next(DER_SEQUENCE, &whole))
-            for (const der_element &extension : der_list(whole.content))
-                readExtension(extension, fields);
+        if (rest.tag == DER_CONTEXT + 3)
+            fields->extensions = certificate_read_extensions(rest.content);
     return true;
 }
 

@@ -31,6 +31,9 @@ struct certificate_fields {
 // All points into the bytes given. False when they are no certificate.
 bool certificate_read_fields(der_bytes certificate, certificate_fields *fields);
 
+// Of a certificate, a list or an entry of one, in DER.
+std::vector<certificate_extension> certificate_read_extensions(der_bytes list);
+
 // A text in UTF-8 with signs that nobody would see written out, as in "[U+202E]": those without width, line
 // ends and other controls, and what turns the writing round. They make one name look like another.
 std::string text_as_seen(const std::string &utf8);

@@ -15,6 +15,7 @@ static int verifySeal(der_bytes value, const byte_source &data, kw_pdf_value_inf
     info->sm2 = true;
     info->time = signature.time;
     info->zoned = signature.zoned;
+    info->weak_digest = ses_is_weak(signature);
     if (signature.timestamp.size)
         info->timestamp_state = timestamp_verify(
             signature.timestamp, signature.signature, &info->timestamp, signature.time);

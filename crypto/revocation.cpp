@@ -16,15 +16,9 @@ static bool isLess(der_bytes a, der_bytes b)
 
 static der_bytes valueOf(der_bytes extensions, const char *oid)
 {
-    der_element list;
-    if (!der_reader(extensions).next(DER_SEQUENCE, &list))
-        return {};
-    for (const der_element &one : der_list(list.content)) {
-        const std::vector<der_element> parts = der_list(one.content); // name, perhaps "critical", value
-        if (parts.size() >= 2 && parts.back().tag == DER_OCTET_STRING
-            && der_oid_text(parts.front().content) == oid)
-            return parts.back().content;
-    }
+    for (const certificate_extension &one : certificate_read_extensions(extensions))
+        if (one.oid == oid)
+            return one.value;
     return {};
 }
 

@@ -92,6 +92,7 @@ struct stAnnotProp { // one annotation of a page
     bool visible = true;          // on the screen; not what the document says
     kwpw_annot *handle = nullptr; // null: no annotation
     int annotType = 0;
+    bool onText = false; // it marks words, and means these
     QRectF rect;
 };
 

@@ -105,6 +105,9 @@ public:
     virtual bool hasDisplayMasks() = 0;
     // How many there are while a change of annotations breaks one; 0 when they leave annotations open.
     virtual int signaturesOnAnnots() = 0;
+    // Where an annotation stands that was on the page `told`: that may have another number since. 0: it is
+    // gone.
+    virtual int pageOfAnnot(int id, int told) = 0;
 
 signals:
     void deleteAnnotSuccess(int page);

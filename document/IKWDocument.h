@@ -68,8 +68,8 @@ public:
     virtual int signatureCount() = 0; // valid or not
     virtual bool isModified() = 0;
     virtual void changeDocStatus(bool modified) = 0;
-    virtual bool isDamaged() = 0;     // its file: what shows was gathered there, and saving mends it
-    virtual bool isOnlyDamaged() = 0; // nobody has changed it besides
+    // What it lacks of what it was written with, as far as pages were read; empty while nothing is missing.
+    virtual QString damage() = 0;
     virtual bool isCloudFile() = 0;
     virtual bool isDownloadCloudFileFinished() = 0; // it can be shown; true for local files
     virtual bool isArriving() = 0;                  // it shows, but not all of its pages are here
@@ -195,6 +195,7 @@ signals:
     void rotateChanged(int degrees);
     void pageLoaded(int page);
     void docModified(bool modified);
+    void damageFound(); // more of it than before
     void openURLError();
     void uploadURLError();
     void uploadURLFinished();

@@ -18,9 +18,10 @@ enum class KWDocAbility {
     HoldSealsOfStrangers, // a certificate is all that is there, and often nobody here knows the signer
     ReorganiseWhenSealed, // the outline and the attachments
     // Editing and properties.
-    TieNewEntries,   // of the outline, to where the reader is
-    LinkToFiles,     // attachments, sounds and films
-    WriteInTextBox,  // where it stands on the page
+    TieNewEntries,  // of the outline, to where the reader is
+    LinkToFiles,    // attachments, sounds and films
+    WriteInTextBox, // where it stands on the page
+    Revise, // marks for changes of the text have a panel of their own; else they are comments like others
     DescribeItself,  // number, abstract and data with names of their own
     AnswerMetaData,  // to hosts
     SetRights,       // with a password and a period

@@ -122,6 +122,7 @@ const QList<ReaderMethod> &readerMethods()
         { "QString getAppKey()" },
         { "void setAppKey(QString strAppKey)" },
         { "QString getLastMessage()" },
+        { "QString GetDocDamage()", "GetDocDamage" },
     };
     return methods;
 }

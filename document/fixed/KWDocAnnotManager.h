@@ -71,6 +71,7 @@ public:
     QList<stAnnotProp> loadAnnot(int page) override;
     stAnnotProp annotInfo(int index) override { return m_annots.value(index); }
     stAnnotProp getAnnotInfoById(int page, int id) override;
+    int pageOfAnnot(int id, int told) override;
 
     // _Property
     QString getAnnotParam(kwpw_annot *handle, const QString &name) override;
@@ -88,6 +89,7 @@ private:
     };
 
     kwpw_page *pageData(int page);
+    kwpw_annot *otherEnd(kwpw_annot *annot);
     // Null when it cannot be made there.
     KWNewAnnot create(int page, int annotType, const QRectF &box);
     KWNewAnnot draw(int page, int annotType, const KWAnnotOutline &outline);

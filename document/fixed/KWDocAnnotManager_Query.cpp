@@ -31,6 +31,7 @@ stAnnotProp KWDocAnnotManager::describe(kwpw_annot *annot, int page)
     info.visible = engine->annot_is_hidden(annot) != 1;
     info.handle = annot;
     info.annotType = kind.type;
+    info.onText = kind.traits & (AnnotTrait::MarksText | AnnotTrait::Revision);
     info.rect = kwAnnotRect(annot);
     return info;
 }
@@ -77,6 +78,28 @@ stAnnotProp KWDocAnnotManager::getAnnotInfoById(int page, int id)
         if (kwEngine()->annot_get_id(annot) == id)
             return describe(annot, page);
     return stAnnotProp();
+}
+
+int KWDocAnnotManager::pageOfAnnot(int id, int told)
+{
+    const int count = m_document->pageCount(), farthest = 300; // each page looked at takes its time
+    told = qBound(1, told, count);
+    for (int distance = 0; distance < qMin(count, farthest); ++distance)
+        for (const int page : { told - distance, told + distance })
+            if (page >= 1 && page <= count && getAnnotInfoById(page, id).handle)
+                return page;
+    return 0;
+}
+
+// The other one of two marks that say where a text was moved.
+kwpw_annot *KWDocAnnotManager::otherEnd(kwpw_annot *annot)
+{
+    const int type = annot ? kwAnnotKind(kwEngine()->annot_get_kind(annot)).type : int(AnnotNone);
+    if (type != AnnotMovedOut && type != AnnotMovedIn)
+        return nullptr;
+    const int id = getAnnotParam(annot, QStringLiteral("ConnectID")).toInt();
+    const int page = id ? pageOfAnnot(id, getAnnotParam(annot, QStringLiteral("index")).toInt() + 1) : 0;
+    return page ? getAnnotInfoById(page, id).handle : nullptr;
 }
 
 // ---- at a point ----
@@ -137,15 +160,22 @@ int KWDocAnnotManager::signaturesOnAnnots()
 bool KWDocAnnotManager::deleteAnnot(kwpw_annot *annot)
 {
     KW_DEBUG(KWLogAnnot, QStringLiteral("deleteAnnot() start"));
-    int page = 0;
+    QVector<int> pages;
     {
+        kwpw_annot *const other = otherEnd(annot);
         KWDocumentUse use(m_document->d); // not while they are listed
-        if (!annot || kwEngine()->annot_get_page_no(annot, &page) != KWPW_OK
-            || kwEngine()->page_delete_annot(annot) != KWPW_OK)
-            return false;
+        for (kwpw_annot *one : { annot, other }) {
+            int page = 0;
+            if (one && kwEngine()->annot_get_page_no(one, &page) == KWPW_OK
+                && kwEngine()->page_delete_annot(one) == KWPW_OK)
+                pages.append(page);
+            else if (one == annot)
+                return false;
+        }
     }
     m_document->contentChanged();
-    emit deleteAnnotSuccess(page);
+    for (const int page : qAsConst(pages))
+        emit deleteAnnotSuccess(page);
     KW_DEBUG(KWLogAnnot, QStringLiteral("deleteAnnot() end"));
     return true;
 }
@@ -175,9 +205,10 @@ int KWDocAnnotManager::deleteWhere(int page, const std::function<bool(kwpw_annot
 int KWDocAnnotManager::deleteAnnots(int page)
 {
     KW_DEBUG(KWLogAnnot, QStringLiteral("deleteAnnot() All start"));
-    const int deleted = deleteWhere(page, [this](kwpw_annot *annot) {
+    const bool parted = m_document->can(KWDocAbility::Revise);
+    const int deleted = deleteWhere(page, [this, parted](kwpw_annot *annot) {
         const int kind = kwEngine()->annot_get_kind(annot);
-        return !isWatermark(kind) && !isRevision(kwAnnotKind(kind).type)
+        return !isWatermark(kind) && !(parted && isRevision(kwAnnotKind(kind).type))
             && kwEngine()->annot_is_read_only(annot) != 1
             && getAnnotParam(annot, QStringLiteral("SignRef")).isEmpty();
     });

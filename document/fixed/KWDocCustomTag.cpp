@@ -1,5 +1,7 @@
 #include "document/fixed/KWDocCustomTag.h"
 
+#include <algorithm>
+
 #include "base/KWLog.h"
 #include "document/fixed/KWFixedDocument.h"
 
@@ -55,6 +57,9 @@ void KWDocCustomTag::read()
         m_references.append(reference);
     }
     engine->highlight_free(list);
+    // The first leads to the place that the tag has.
+    std::stable_sort(m_references.begin(), m_references.end(),
+        [](const stTextChar &a, const stTextChar &b) { return a.page < b.page; });
 }
 
 QRect KWDocCustomTag::objectRect()

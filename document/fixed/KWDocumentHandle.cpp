@@ -62,17 +62,30 @@ bool KWDocumentHandle::answersSoon(int page)
     }
     const bool loaded = m_pages.count(page); // reading it may take long, too
     m_lock.unlock();
+    const bool isFree = !isHeld(); // others may work on the handle alone
+    if (!isFree)
+        m_refusedAt = now();
     m_askedAt = now();
-    return loaded;
+    return loaded && isFree;
 }
 
-std::function<void()> KWDocumentHandle::stayOut()
+bool KWDocumentHandle::isHeld() const
+{
+    kwEngine()->stay_out(m_handle, 1);
+    const bool isFree = kwEngine()->get_show_params(m_handle, nullptr, nullptr) != KWPW_TRY_LATER;
+    kwEngine()->stay_out(m_handle, 0);
+    return !isFree;
+}
+
+std::function<void()> KWDocumentHandle::stayOut(bool asksSomebody)
 {
     kwpw_document *document = m_handle;
     kwEngine()->stay_out(document, 1);
-    ++*m_staysOut;
-    return [document, count = m_staysOut] {
-        --*count;
+    ++m_out->times;
+    m_out->asking += asksSomebody;
+    return [document, asksSomebody, out = m_out] {
+        --out->times;
+        out->asking -= asksSomebody;
         kwEngine()->stay_out(document, 0);
     };
 }

@@ -35,13 +35,16 @@ public:
     void releasePages(); // after KWDocument::pagesEnd
     // After a page edit: the kept pages move to their new numbers, 0 drops one; counts anew.
     void renumber(const std::function<int(int)> &newNumber);
-    // On the UI thread, while a provider may be asking a person for what it does to the document: whatever
-    // would have to wait goes without an answer. Answers what ends this, also when the document has gone.
-    std::function<void()> stayOut();
-    bool staysOut() const { return *m_staysOut > 0; }
+    // On the UI thread, while another one works on the document for as long as a disk takes, or a person whom
+    // a provider asks: what would have to wait goes without an answer. Answers what ends this, also when the
+    // document has gone.
+    std::function<void()> stayOut(bool asksSomebody);
+    bool staysOut() const { return m_out->times > 0; }
+    bool asksSomebody() const { return m_out->asking > 0; }
+    bool isHeld() const; // by another thread, for longer than nobody notices
     void breakOff(QThread *thread); // IKWDocument::breakOffDrawing
-    // On the UI thread, before a question about a page that it can do without: false while pages take long,
-    // and before anybody has read this one.
+    // On the UI thread, before a question about a page that it can do without: false while others take long
+    // over the document, and before anybody has read this page.
     bool answersSoon(int page);
     bool isOpen() const { return m_handle != nullptr; } // without waiting
     bool beginClosing();                                // lets nobody else in; false: nothing is open
@@ -69,7 +72,10 @@ private:
     std::atomic<bool> m_madeWay{ false };
     std::atomic<qint64> m_askedAt{ 0 }; // when the UI thread last needed the document
     qint64 m_refusedAt = 0;             // when it last went without
-    const std::shared_ptr<std::atomic<int>> m_staysOut = std::make_shared<std::atomic<int>>(0); // how often
+    struct Out {
+        std::atomic<int> times{ 0 }, asking{ 0 };
+    };
+    const std::shared_ptr<Out> m_out = std::make_shared<Out>();
 };
 
 // Keeps the handle and the pages of a document in place for one operation, on any thread. False when no

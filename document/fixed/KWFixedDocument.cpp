@@ -1,5 +1,7 @@
 #include "document/fixed/KWFixedDocument.h"
 
+#include <utility>
+
 #include <QFileInfo>
 #include <QPointer>
 #include <QThread>
@@ -47,13 +49,18 @@ int KWFixedDocument::known(Question question)
 // it.
 void KWFixedDocument::changeDocStatus(bool modified)
 {
-    if (QThread::currentThread() == thread() && d->isOpen() && !d->staysOut()) {
-        m_knownSignatures = -1;
-        for (auto &answer : m_known)
-            answer.second = (kwEngine()->*answer.first)(d->handle());
-        signatureCount();
-    }
+    learnAnew();
     KWDocument::changeDocStatus(modified);
+}
+
+void KWFixedDocument::learnAnew()
+{
+    if (QThread::currentThread() != thread() || !d->isOpen() || d->staysOut())
+        return;
+    m_knownSignatures = -1;
+    for (auto &answer : m_known)
+        answer.second = (kwEngine()->*answer.first)(d->handle());
+    signatureCount();
 }
 
 KWFixedDocument::~KWFixedDocument()
@@ -93,7 +100,20 @@ void KWFixedDocument::release() { d->close(); }
 
 bool KWFixedDocument::isLocked() { return kwEngine()->document_encrypt_type(d->handle()) == KWPW_PROTECTED; }
 
-bool KWFixedDocument::isDamaged() { return kwEngine()->document_is_damaged(d->handle()); }
+void KWFixedDocument::learnDamage()
+{
+    const QString text = QString::fromUtf8(kwEngine()->document_get_damage(d->handle()));
+    {
+        const std::lock_guard<std::mutex> lock(m_boxLock);
+        if (text == std::exchange(m_newDamage, text))
+            return;
+    }
+    const auto tell = [this, text] {
+        m_damage = text;
+        emit damageFound();
+    };
+    QMetaObject::invokeMethod(this, tell, Qt::AutoConnection);
+}
 
 bool KWFixedDocument::isOvertaken() { return kwEngine()->document_is_overtaken(d->handle()); }
 
@@ -175,13 +195,17 @@ bool KWFixedDocument::importPages(const std::function<kwpw_result()> &change, in
     return true;
 }
 
+void KWFixedDocument::followPlaces()
+{
+    static_cast<KWDocOutlineManager *>(outlineManager())->follow();
+    static_cast<KWDocBookmarkManager *>(bookmarkManager())->follow();
+}
+
 // Also after a failure: what the engine put back are other records.
 bool KWFixedDocument::finishEdit(bool done, const std::function<int(int)> &newNumber)
 {
-    if (d->handle()) {
-        static_cast<KWDocOutlineManager *>(outlineManager())->follow();
-        static_cast<KWDocBookmarkManager *>(bookmarkManager())->follow();
-    }
+    if (d->handle())
+        followPlaces();
     if (done) {
         emit pagesRenumbered(newNumber);
         changeDocStatus(true);
@@ -308,6 +332,7 @@ bool KWFixedDocument::clipPage(int page, const QRectF &margins, QSizeF size)
             d->handle(), page, mm(size.width()), mm(size.height()), edges[0], edges[1], edges[2], edges[3])
         != KWPW_OK)
         return false;
+    followPlaces();
     changeDocStatus(true);
     KW_DEBUG(KWLogFileOperator, QStringLiteral("clipPage(%1) success").arg(page));
     emit pageLoaded(page);
@@ -329,8 +354,10 @@ void KWFixedDocument::setRotate(int degrees, const QString &pages)
         emit pageTurned(page, ((after - before) % 360 + 360) % 360);
         emit pageLoaded(page);
     }
-    if (turned)
-        changeDocStatus(true);
+    if (!turned)
+        return;
+    followPlaces();
+    changeDocStatus(true);
 }
 
 int KWFixedDocument::pageNoToId(int page)

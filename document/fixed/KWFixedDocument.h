@@ -125,7 +125,7 @@ public:
 
     // _Url
     QByteArray urlContent() override;
-    bool isDamaged() override;
+    QString damage() override { return m_damage; }
     bool isArriving() override { return m_showsWhileLoading; }
     bool urlAppendData(const QByteArray &data) override;
     bool urlDownloadFinished() override;
@@ -142,6 +142,8 @@ private:
     // drawn.
     int known(Question question);
     void learn(); // before anything is drawn
+    void learnAnew();
+    void learnDamage(); // on any thread, while it has the document
     void forget();
 
     // An edit of the page list: the change itself, then the new number of each page, 0 for one that went.
@@ -149,6 +151,7 @@ private:
     // The same for pages of another file, which may take long: the user can stop it.
     bool importPages(const std::function<kwpw_result()> &change, int position);
     bool mayTakePages(const QString &file);
+    void followPlaces(); // entries that lead to pages which have changed
     bool finishEdit(bool done, const std::function<int(int)> &newNumber);
     QImage draw(int page, QRectF area, double zoom);
     void judgeSeals(); // before pages are drawn for others: a wrong seal leaves the program struck out
@@ -185,6 +188,7 @@ private:
 
     QVector<QPair<Question, int>> m_known;
     int m_knownSignatures = -1, m_knownCover = -1;
+    QString m_damage, m_newDamage;                             // the latter behind m_boxLock
     std::mutex m_boxLock;                                      // pages are drawn on any thread
     std::map<std::pair<int, int>, QRect> m_knownBoxes;         // by page and kind
     std::atomic<int> m_judgedChanges{ 0 };                     // m_changes when the seals were last judged

@@ -110,6 +110,7 @@ void KWFixedDocument::learn()
             &kwpw_ops::get_hide_toolbar, &kwpw_ops::get_hide_window_ui, &kwpw_ops::get_hide_menubar })
         known(wish);
     signatureCount();
+    learnDamage();
     workBesideWindow([engine = kwEngine(), handle = d->handle()] { // it reads each signature once
         for (kwpw_sign *sign = engine->get_sign_list(handle); sign;
              sign = engine->sign_get_next(handle, sign))

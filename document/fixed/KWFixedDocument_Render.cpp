@@ -114,6 +114,8 @@ QImage KWFixedDocument::draw(int page, QRectF area, double zoom)
     for (bool ended = false; !ended;) {
         KWDocumentUse use(d);
         kwpw_page *data = use ? d->getPageData(page) : nullptr;
+        if (use && !data)
+            learnDamage();
         if (!data)
             return QImage();
         kwpw_pixmap *pixmap = nullptr;
@@ -121,6 +123,8 @@ QImage KWFixedDocument::draw(int page, QRectF area, double zoom)
         kwEngine()->page_get_custom_pixmap(data, float(area.x()), float(area.y()), float(area.width()),
             float(area.height()), float(zoom), float(rotation), &pixmap);
         ended = use.endDrawing(pixmap);
+        if (ended)
+            learnDamage();
         if (pixmap)
             image = takeImage(d->handle(), pixmap);
     }

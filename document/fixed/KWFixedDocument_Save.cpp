@@ -11,6 +11,7 @@
 #include "base/KWLog.h"
 #include "base/KWProgress.h"
 #include "base/KWText.h"
+#include "base/KWWaiting.h"
 #include "base/ProcessFolder.h"
 #include "document/AnnotRecords.h"
 #include "document/fixed/KWDocAnnotManager.h"
@@ -32,8 +33,8 @@ static QString withReason(const QString &failure, const QString &reason)
 static QString writeFailure(const KWDocumentHandle &document, const QString &cause)
 {
     return withReason(QStringLiteral("文档保存失败"),
-        document.staysOut() ? QStringLiteral("正在等待签章插件，请稍后再试")
-                            : failureReason(KWPW_FAILED, cause));
+        document.asksSomebody() ? QStringLiteral("正在等待签章插件，请稍后再试")
+                                : failureReason(KWPW_FAILED, cause));
 }
 
 // Long work for the document's own thread: the window's runner lets it go on painting. Closing waits for it.
@@ -41,7 +42,7 @@ void KWFixedDocument::work(const QString &text, const std::function<void()> &ope
 {
     if (!m_runner || QThread::currentThread() != thread())
         return operation();
-    if (d->staysOut()) { // it would only wait for the person who is being asked
+    if (d->asksSomebody()) { // it would only wait for the person who is being asked
         KW_INFO(KWLogFileOperator, QStringLiteral("refused while a seal provider is asked: ") + text);
         return;
     }
@@ -55,11 +56,19 @@ void KWFixedDocument::work(const QString &text, const std::function<void()> &ope
         operation();
         watchProgress(nullptr);
     };
-    const bool asksSomebody = progress && progress->giveUp;
-    const std::function<void()> comeBack = asksSomebody ? d->stayOut() : nullptr;
-    runner(text, steps, progress);
+    // What still arrives must come in, however long that takes.
+    const bool asksSomebody = progress && progress->giveUp, staysOut = asksSomebody || !isArriving();
+    const std::function<void()> comeBack = staysOut ? d->stayOut(asksSomebody) : nullptr;
+    const QPointer<QObject> alive(this);
+    const int changes = m_changes;
+    {
+        const KWHolding holding([&] { return alive && !asksSomebody && d->isHeld(); });
+        runner(text, steps, progress);
+    }
     if (comeBack)
         comeBack();
+    if (alive && m_changes != changes) // a host's, while this thread stayed out
+        learnAnew();
 }
 
 // Keeps the engine's reason, or drops the modified flag. False, too, when the document went meanwhile.
@@ -85,6 +94,7 @@ bool KWFixedDocument::saveBy(const std::function<kwpw_result()> &operation)
     m_saving = false;
     if (result == KWPW_OK) {
         m_lastError.clear();
+        learnDamage(); // the new file has less of it
         if (m_changes == changes)
             changeDocStatus(false);
         return true;

@@ -17,8 +17,8 @@ bool KWDocument::can(KWDocAbility ability)
     } kinds[] = {
         { OfdDocument, PdfDocument - 1,
             { Can::SignWithoutSeal, Can::SealRemoteFile, Can::ChooseSealProvider, Can::VerifyOnline,
-                Can::ReorganiseWhenSealed, Can::LinkToFiles, Can::WriteInTextBox, Can::DescribeItself,
-                Can::SetRights, Can::EmbedFonts, Can::ExportAsItself, Can::PrintAnyPart,
+                Can::ReorganiseWhenSealed, Can::LinkToFiles, Can::WriteInTextBox, Can::Revise,
+                Can::DescribeItself, Can::SetRights, Can::EmbedFonts, Can::ExportAsItself, Can::PrintAnyPart,
                 Can::PrintBothSides } },
         { OfdDocument, OfdDocument, { Can::AnswerMetaData, Can::SwitchDocuments } },
         { PdfDocument, PdfDocument,

@@ -66,8 +66,7 @@ public:
     int signatureCount() override { return 0; }
     bool isModified() override { return m_modified; }
     void changeDocStatus(bool modified) override;
-    bool isDamaged() override { return false; }
-    bool isOnlyDamaged() override { return m_changes <= 1 && isDamaged(); } // one when it was opened
+    QString damage() override { return QString(); }
     bool isCloudFile() override { return m_cloudFile; }
     bool isDownloadCloudFileFinished() override { return !m_cloudFile || m_downloadFinished; }
     bool isArriving() override { return false; }

@@ -13,7 +13,7 @@
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
-#include "engine/ofd/sign/gray_seals.h"
+#include "engine/ofd/sign/seal_picture.h"
 #include "engine/ofd/sign/parts.h"
 #include "engine/ofd/write/deleted_page.h"
 #include "engine/ofd/write/fonts_subset.h"

@@ -77,7 +77,7 @@ static void copyAttachments(
                 break;
             fz_try(ctx)
             {
-                if (all || linked->count(attachment->id))
+                if (!attachment->pinned && (all || linked->count(attachment->id)))
                     take(attachment);
             }
             fz_always(ctx) ofd_drop_attachment(ctx, attachment);

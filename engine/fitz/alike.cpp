@@ -117,19 +117,6 @@ static fz_pixmap *newDrawn(fz_context *ctx, fz_image *picture, int width, int he
     return made;
 }
 
-static int wholeWidth(int width, int height, float ratio)
-{
-    return std::max(width, int(std::lround(float(height) * ratio)));
-}
-
-void kw_drawn_seal::prepare(fz_context *other, fz_image *copy, int width, int height, float ratio)
-{
-    fz_pixmap *const made = newDrawn(other, copy, wholeWidth(width, height, ratio), height, 0);
-    prepared.assign(made->samples, made->samples + made->stride * height);
-    prepared_width = made->w;
-    fz_drop_pixmap(other, made);
-}
-
 const fz_pixmap *kw_drawn_seal::drawn(int width, int height, int turn)
 {
     fz_pixmap *&seal = kept[turn / 90];
@@ -137,11 +124,7 @@ const fz_pixmap *kw_drawn_seal::drawn(int width, int height, int turn)
         return seal;
     fz_drop_pixmap(ctx, seal);
     seal = nullptr;
-    if (turn || width != prepared_width || prepared.size() != size_t(width) * size_t(height) * 3)
-        return seal = newDrawn(ctx, picture, width, height, turn);
-    seal = kw_new_paper(ctx, width, height);
-    std::copy(prepared.begin(), prepared.end(), seal->samples);
-    return seal;
+    return seal = newDrawn(ctx, picture, width, height, turn);
 }
 
 double kw_drawn_seal::ink()
@@ -156,7 +139,7 @@ bool kw_drawn_seal::shows(const fz_pixmap *shown, float ratio, int turn)
 {
     const bool lies = turn % 180;
     const int height = lies ? shown->w : shown->h, width = lies ? shown->h : shown->w;
-    const int whole = wholeWidth(width, height, ratio);
+    const int whole = std::max(width, int(std::lround(float(height) * ratio)));
     const fz_pixmap *const seal = drawn(lies ? height : whole, lies ? whole : height, turn);
     fz_pixmap nearest = partOf(seal, shown, lies, 0);
     int64_t least = difference(shown, &nearest, lies);
@@ -169,6 +152,12 @@ bool kw_drawn_seal::shows(const fz_pixmap *shown, float ratio, int turn)
         }
     }
     return kw_is_alike(shown, &nearest);
+}
+
+bool kw_drawn_seal::shows(const fz_pixmap *shown, float ratio)
+{
+    return shows(shown, ratio, 0) || shows(shown, ratio, 90) || shows(shown, ratio, 180)
+        || shows(shown, ratio, 270);
 }
 
 // The other picture may be finer: its pixels lie a little beside those of the first.

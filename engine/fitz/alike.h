@@ -4,8 +4,6 @@
 
 #include "engine/fitz/mupdf.h"
 
-#include <vector>
-
 // Pixels of the longer side of what is compared: enough to tell one letter from another.
 const float kw_alike_side = 288;
 
@@ -32,23 +30,20 @@ public:
     kw_drawn_seal(const kw_drawn_seal &) = delete;
     kw_drawn_seal &operator=(const kw_drawn_seal &) = delete;
 
-    // Whether what is shown is the picture, turned by so many degrees, or a part of its width: a seal across
-    // several pages shows one on each. The ratio is that of its width to its height. It may raise.
-    bool shows(const fz_pixmap *shown, float ratio, int turn);
-    // Draws it for something of that size that will be compared: on another thread, with that thread's
-    // context and its own copy of the picture. It may raise.
-    void prepare(fz_context *other, fz_image *copy, int width, int height, float ratio);
+    // Whether what is shown is the picture, turned or not, or a part of its width: a seal across several
+    // pages shows one on each. The ratio is that of its width to its height. It may raise.
+    bool shows(const fz_pixmap *shown, float ratio);
     double ink(); // of the whole picture; it may raise
 
 private:
+    bool shows(const fz_pixmap *shown, float ratio, int turn);
     const fz_pixmap *drawn(int width, int height, int turn);
 
     fz_context *ctx;
     fz_image *picture;
-    fz_pixmap *kept[4] = {};             // by the turn
-    std::vector<unsigned char> prepared; // samples of one that is not turned
-    int prepared_width = 0;
+    fz_pixmap *kept[4] = {}; // by the turn
     double known_ink = -1;
 };
+inline void kw_drop_drawn_seal(fz_context *, kw_drawn_seal *seal) { delete seal; }
 
 #endif

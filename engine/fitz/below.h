@@ -35,4 +35,22 @@ template <class Is> bool kw_pdf_is_below(fz_context *ctx, pdf_obj *top, const Is
     });
 }
 
+// Notes the objects from `first` on that this one names: in `used`, and in `open` when they are new there.
+inline void kw_pdf_follow(
+    fz_context *ctx, pdf_obj *object, int first, std::vector<bool> *used, std::vector<int> *open)
+{
+    const int number = pdf_is_indirect(ctx, object) ? pdf_to_num(ctx, object) : 0;
+    if (number) {
+        if (number >= first && size_t(number - first) < used->size() && !(*used)[size_t(number - first)]) {
+            (*used)[size_t(number - first)] = true;
+            open->push_back(number);
+        }
+        return;
+    }
+    for (int i = 0; pdf_is_array(ctx, object) && i < pdf_array_len(ctx, object); ++i)
+        kw_pdf_follow(ctx, pdf_array_get(ctx, object, i), first, used, open);
+    for (int i = 0; pdf_is_dict(ctx, object) && i < pdf_dict_len(ctx, object); ++i)
+        kw_pdf_follow(ctx, pdf_dict_get_val(ctx, object, i), first, used, open);
+}
+
 #endif

@@ -32,27 +32,12 @@ template <class Content, class Above, class Judge>
 bool kw_judge_part(fz_context *ctx, fz_rect box, float pixels, const Content &content, const Above &above,
     const Judge &judge)
 {
-    int width = 0, height = 0;
-    const float side = std::max(box.x1 - box.x0, box.y1 - box.y0);
-    const fz_matrix matrix = kw_paper_matrix(box, pixels * side, &width, &height);
-    fz_pixmap *before = kw_new_paper(ctx, width, height), *after = nullptr;
-    bool judged = false;
-    fz_var(after);
-    fz_var(judged);
-    fz_try(ctx)
-    {
-        kw_draw_on(ctx, before, [&](fz_device *device) { content(device, matrix); });
-        after = fz_clone_pixmap(ctx, before);
-        kw_draw_on(ctx, after, [&](fz_device *device) { above(device, matrix); });
-        judged = judge(before, after);
-    }
-    fz_always(ctx)
-    {
-        fz_drop_pixmap(ctx, after);
-        fz_drop_pixmap(ctx, before);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return judged;
+    const float side = pixels * std::max(box.x1 - box.x0, box.y1 - box.y0);
+    return kw_on_paper(ctx, box, side, content, [&](fz_pixmap *before, fz_matrix matrix) {
+        return kw_with_drawn(
+            ctx, fz_clone_pixmap(ctx, before), [&](fz_device *device) { above(device, matrix); },
+            [&](fz_pixmap *after) { return judge(before, after); });
+    });
 }
 
 // `judge(before, after)` sees the box, or one part of it after the other, without and with what lies above:
@@ -86,36 +71,22 @@ bool kw_is_covered(fz_context *ctx, fz_rect bounds, const Content &content, cons
     const fz_rect drawn = kw_drawn_box(ctx, bounds, above), box = fz_expand_rect(drawn, 4);
     if (fz_is_empty_rect(drawn))
         return false;
-    int width = 0, height = 0;
-    const fz_matrix matrix = kw_paper_matrix(
-        box, std::min(mostPixels, fine * std::max(box.x1 - box.x0, box.y1 - box.y0)), &width, &height);
-    fz_pixmap *onWhite = kw_new_paper(ctx, width, height), *onBlack = nullptr, *page = nullptr;
-    bool covered = false;
-    fz_var(onBlack);
-    fz_var(page);
-    fz_var(covered);
-    fz_try(ctx)
-    {
-        onBlack = kw_new_paper(ctx, width, height);
-        fz_clear_pixmap_with_value(ctx, onBlack, 0);
-        for (fz_pixmap *paper : { onWhite, onBlack })
-            kw_draw_on(ctx, paper, [&](fz_device *device) { above(device, matrix); });
-        if (kw_hides_content(onWhite, onBlack, nullptr)) { // else the page need not be drawn
-            page = kw_new_paper(ctx, width, height);
-            kw_draw_on(ctx, page, [&](fz_device *device) { content(device, matrix); });
-            covered = kw_hides_content(onWhite, onBlack, page);
-        }
-        covered = covered
-            || (kw_paints_light(onBlack) && kw_judge_above(ctx, box, 3, content, above, kw_erases_content));
-    }
-    fz_always(ctx)
-    {
-        fz_drop_pixmap(ctx, page);
-        fz_drop_pixmap(ctx, onBlack);
-        fz_drop_pixmap(ctx, onWhite);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return covered;
+    const float side = std::min(mostPixels, fine * std::max(box.x1 - box.x0, box.y1 - box.y0));
+    return kw_on_paper(ctx, box, side, above, [&](fz_pixmap *onWhite, fz_matrix matrix) {
+        fz_pixmap *const black = fz_clone_pixmap(ctx, onWhite);
+        fz_clear_pixmap_with_value(ctx, black, 0);
+        return kw_with_drawn(
+            ctx, black, [&](fz_device *device) { above(device, matrix); },
+            [&](fz_pixmap *onBlack) {
+                return (kw_hides_content(onWhite, onBlack, nullptr) // else the page need not be drawn
+                           && kw_on_paper(ctx, box, side, content,
+                               [&](fz_pixmap *page, fz_matrix) {
+                                   return kw_hides_content(onWhite, onBlack, page);
+                               }))
+                    || (kw_paints_light(onBlack)
+                        && kw_judge_above(ctx, box, 3, content, above, kw_erases_content));
+            });
+    });
 }
 
 #endif

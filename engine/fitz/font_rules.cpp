@@ -302,14 +302,6 @@ int kw_upright_letter(int character)
     return character;
 }
 
-int kw_typed_letters(int character, uint32_t letters[kw_most_typed_letters])
-{
-    const bool isJoined = (character >= 0xfb1d && character < 0xfe00)
-        || (character >= 0xfe70 && character < 0xff00);
-    letters[0] = uint32_t(kw_upright_letter(kw_radical_letter(character)));
-    return isJoined ? std::max(ucdn_compat_decompose(uint32_t(character), letters), 1) : 1;
-}
-
 const char *kw_font_style_name(fz_font *font)
 {
     return font && font->ft_face ? static_cast<FT_Face>(font->ft_face)->style_name : nullptr;

@@ -59,11 +59,6 @@ bool kw_changes_shape(int character);
 bool kw_changes_shape(const char *text); // any of its characters
 // The bracket or stop whose form for vertical lines has a code of its own, such as U+FE35.
 int kw_upright_letter(int character);
-// The letters that people type for one as a file may hold it: a radical, an upright stop, or Hebrew and
-// Arabic letters as they look, joined to their neighbours. Answers how many there are.
-const int kw_most_typed_letters = 18;
-int kw_typed_letters(int character, uint32_t letters[kw_most_typed_letters]);
-
 // The names of a face, null without a font file behind the font.
 const char *kw_font_style_name(fz_font *font);
 const char *kw_font_format_name(fz_font *font);

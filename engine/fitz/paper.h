@@ -2,6 +2,7 @@
 #ifndef ENGINE_FITZ_PAPER_H
 #define ENGINE_FITZ_PAPER_H
 
+#include "engine/fitz/errors.h"
 #include "engine/fitz/fine_device.h"
 
 #include <algorithm>
@@ -27,6 +28,22 @@ template <class Draw> void kw_draw_on(fz_context *ctx, fz_pixmap *pixels, const 
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+// What `draw(device, matrix)` shows in the box, as a picture that is fine enough for printers. The rest of it
+// is transparent.
+template <class Draw> fz_image *kw_new_drawn_image(fz_context *ctx, fz_rect box, const Draw &draw)
+{
+    const float finest = 8, longest = 2400, least = 1; // pixels a point, and of a side
+    const float side = std::max({ box.x1 - box.x0, box.y1 - box.y0, least }),
+                scale = std::min(finest, longest / side);
+    const fz_irect size = fz_round_rect(fz_transform_rect(box, fz_scale(scale, scale)));
+    return kw_with(ctx, fz_new_pixmap_with_bbox(ctx, fz_device_rgb(ctx), size, nullptr, 1), fz_drop_pixmap,
+        [&](fz_pixmap *pixels) {
+            fz_clear_pixmap(ctx, pixels);
+            kw_draw_on(ctx, pixels, [&](fz_device *device) { draw(device, fz_scale(scale, scale)); });
+            return fz_new_image_from_pixmap(ctx, pixels, nullptr);
+        });
+}
+
 // From a box of a page to pixels, with its corner at 0, 0.
 inline fz_matrix kw_paper_matrix(fz_rect box, float side, int *width, int *height)
 {
@@ -34,6 +51,28 @@ inline fz_matrix kw_paper_matrix(fz_rect box, float side, int *width, int *heigh
     *width = std::max(1, int(std::lround(w * scale)));
     *height = std::max(1, int(std::lround(h * scale)));
     return fz_concat(fz_translate(-box.x0, -box.y0), fz_scale(float(*width) / w, float(*height) / h));
+}
+
+// What `use(pixels)` says once `draw(device)` has been on them too. They are dropped.
+template <class Draw, class Use>
+auto kw_with_drawn(fz_context *ctx, fz_pixmap *pixels, const Draw &draw, const Use &use)
+{
+    return kw_with(ctx, pixels, fz_drop_pixmap, [&](fz_pixmap *paper) {
+        kw_draw_on(ctx, paper, draw);
+        return use(paper);
+    });
+}
+
+// The same of a box on white paper with so many pixels on its longer side, by `draw(device, matrix)` and
+// `use(pixels, matrix)`.
+template <class Draw, class Use>
+auto kw_on_paper(fz_context *ctx, fz_rect box, float side, const Draw &draw, const Use &use)
+{
+    int width = 0, height = 0;
+    const fz_matrix matrix = kw_paper_matrix(box, side, &width, &height);
+    return kw_with_drawn(
+        ctx, kw_new_paper(ctx, width, height), [&](fz_device *device) { draw(device, matrix); },
+        [&](fz_pixmap *pixels) { return use(pixels, matrix); });
 }
 
 // Pixels that were dark and are light now: something covers them.

@@ -1,6 +1,7 @@
 #include "engine/fitz/pdf_words.h"
 
 #include <cctype>
+#include <string>
 #include <sys/random.h>
 #include <utility>
 
@@ -48,8 +49,27 @@ private:
 
 int digitOf(int byte) { return isdigit(byte) ? byte - '0' : isxdigit(byte) ? tolower(byte) - 'a' + 10 : -1; }
 
+// What others take for another number, or for none.
+bool isOddNumber(std::string_view word)
+{
+    const size_t begin = word[0] == '+' || word[0] == '-';
+    const auto isDigit = [&](size_t at) { return at < word.size() && word[at] >= '0' && word[at] <= '9'; };
+    uint64_t value = 0;
+    size_t at = begin;
+    for (; isDigit(at); ++at)
+        value = std::min<uint64_t>(value * 10 + uint64_t(word[at] - '0'), INT32_MAX + uint64_t(1));
+    if (at == word.size())
+        return at == begin || value > INT32_MAX;
+    if (word[at] != '.')
+        return begin || at;
+    size_t end = at + 1;
+    while (isDigit(end))
+        ++end;
+    return end != word.size() || end == begin + 1;
+}
+
 // Answers false where it takes more.
-bool readShort(kw_pdf_text &text, kw_pdf_token *token, bool all)
+bool readShort(kw_pdf_text &text, kw_pdf_token *token)
 {
     const unsigned char *const bytes = text.wideAhead(kw_pdf_longest_name + 8), *at = bytes;
     if (!bytes)
@@ -58,11 +78,12 @@ bool readShort(kw_pdf_text &text, kw_pdf_token *token, bool all)
     uint64_t number = 0;
     for (; at != last && *at >= '0' && *at <= '9'; ++at)
         number = number * 10 + uint64_t(*at - '0');
-    const bool isNumber = token->kind == KW_PLAIN_WORD && at != bytes && at - bytes < 18
-        && (at == last || kw_pdf_kind_of(char(*at)) != KW_PDF_REGULAR);
-    if (isNumber && !all) {
+    const bool isWord = token->kind == KW_PLAIN_WORD;
+    if (isWord && at != bytes && at - bytes < 18
+        && (at == last || kw_pdf_kind_of(char(*at)) != KW_PDF_REGULAR)) {
         token->number = int64_t(number);
         token->length = size_t(at - bytes);
+        token->is_odd = number > INT32_MAX;
         text.skip(token->length);
         return true;
     }
@@ -71,23 +92,20 @@ bool readShort(kw_pdf_text &text, kw_pdf_token *token, bool all)
     const size_t length = size_t(at - bytes);
     if (length == kw_pdf_longest_name || (at != last && *at == '#'))
         return false;
-    token->number = isNumber ? int64_t(number) : -1;
+    token->is_odd = isWord && isOddNumber({ reinterpret_cast<const char *>(bytes), length });
     Summing(token).addAll(bytes, length);
     text.skip(length);
     return true;
 }
 
-void readRegular(kw_pdf_text &text, kw_pdf_token *token, bool all)
+void readRegular(kw_pdf_text &text, kw_pdf_token *token)
 {
-    if (readShort(text, token, all))
+    if (readShort(text, token))
         return;
     Summing sum(token);
-    bool isNumber = token->kind == KW_PLAIN_WORD;
-    int64_t number = 0;
+    std::string word;
     for (int byte = text.peek(); kw_pdf_is_regular(byte); byte = text.peek()) {
         text.next();
-        isNumber = isNumber && isdigit(byte) && token->length < 17;
-        number = isNumber ? number * 10 + byte - '0' : -1;
         if (token->kind == KW_NAME && byte == '#') {
             const std::string_view code = text.ahead(2);
             const int high = code.size() == 2 ? digitOf((unsigned char)code[0]) : -1,
@@ -98,37 +116,24 @@ void readRegular(kw_pdf_text &text, kw_pdf_token *token, bool all)
             }
         }
         sum.add(byte);
+        if (token->kind == KW_PLAIN_WORD && word.size() < kw_pdf_longest_name)
+            word += char(byte);
     }
     sum.finish();
-    token->number = isNumber ? number : -1;
+    if (word.empty())
+        return;
+    token->is_odd = isOddNumber(word);
+    token->number = word.size() < 18 && word.find_first_not_of("0123456789") == word.npos ? std::stoll(word)
+                                                                                          : -1;
 }
 
-void readString(kw_pdf_text &text, kw_pdf_token *token, bool all)
+void passString(kw_pdf_text &text)
 {
-    Summing sum(token);
-    for (int depth = 1, byte = text.next(); byte != EOF; byte = text.next()) {
-        if (all)
-            sum.add(byte);
-        if (byte == '\\') {
-            byte = text.next();
-            if (all && byte != EOF)
-                sum.add(byte);
-        } else {
-            depth += int(byte == '(') - int(byte == ')');
-            if (!depth)
-                break;
-        }
+    for (int depth = 1, byte = text.next(); depth && byte != EOF; byte = depth ? text.next() : byte) {
+        if (byte == '\\')
+            text.next();
+        depth += int(byte == '(') - int(byte == ')');
     }
-    sum.finish();
-}
-
-void readDigits(kw_pdf_text &text, kw_pdf_token *token, bool all)
-{
-    Summing sum(token);
-    for (int byte = text.next(); byte != '>' && byte != EOF; byte = text.next())
-        if (all)
-            sum.add(byte);
-    sum.finish();
 }
 
 } // namespace
@@ -165,7 +170,7 @@ void kw_pdf_skip_blanks(kw_pdf_text &text, bool to_end) // and comments
     }
 }
 
-bool kw_pdf_read_word(kw_pdf_text &text, kw_pdf_token *token, bool all)
+bool kw_pdf_read_word(kw_pdf_text &text, kw_pdf_token *token)
 {
     int byte = text.peek();
     if (byte == ' ' || byte == '\n') { // mostly that is all
@@ -179,6 +184,7 @@ bool kw_pdf_read_word(kw_pdf_text &text, kw_pdf_token *token, bool all)
     token->place = text.place();
     token->number = -1;
     token->sum = 0;
+    token->is_odd = false;
     if (kw_pdf_is_regular(byte)) {
         const std::string_view last = "endobj"; // often the next object follows without a blank
         static const uint64_t endobj = kw_pdf_sum_of(KW_PLAIN_WORD, last);
@@ -188,7 +194,7 @@ bool kw_pdf_read_word(kw_pdf_text &text, kw_pdf_token *token, bool all)
             token->length = last.size();
             text.skip(last.size());
         } else {
-            readRegular(text, token, all);
+            readRegular(text, token);
         }
         return true;
     }
@@ -199,10 +205,10 @@ bool kw_pdf_read_word(kw_pdf_text &text, kw_pdf_token *token, bool all)
                               : KW_STRAY;
     if (byte == '/') {
         token->kind = KW_NAME;
-        readRegular(text, token, all);
+        readRegular(text, token);
     } else if (byte == '(') {
         token->kind = KW_STRING;
-        readString(text, token, all);
+        passString(text);
     } else if (byte == '<' || byte == '>') {
         const bool twice = text.peek() == byte;
         token->kind = !twice ? byte == '<' ? KW_DIGITS : KW_STRAY
@@ -211,7 +217,7 @@ bool kw_pdf_read_word(kw_pdf_text &text, kw_pdf_token *token, bool all)
         if (twice)
             text.next();
         else if (byte == '<')
-            readDigits(text, token, all);
+            while (text.peek() != EOF && text.next() != '>') { }
     }
     return byte != EOF;
 }

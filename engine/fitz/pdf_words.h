@@ -1,5 +1,5 @@
 // The words of a PDF file's objects (ISO 32000-2, 7.2 and 7.3), many millions in a second. No word raises,
-// and none is kept: equal ones have the same sum.
+// and none is kept: equal names have the same sum.
 #ifndef ENGINE_FITZ_PDF_WORDS_H
 #define ENGINE_FITZ_PDF_WORDS_H
 
@@ -147,14 +147,15 @@ struct kw_pdf_token {
     kw_pdf_word_kind kind = KW_NO_WORD;
     int64_t place = 0;
     int64_t number = -1;             // when it is one, and not less than zero
-    uint64_t sum = 0, beginning = 0; // of all its bytes, and of those of the longest name
+    uint64_t sum = 0, beginning = 0; // of all its bytes, and of those of the longest name; none of a string
     size_t length = 0;
+    bool is_odd = false; // it begins like a number, and is none (7.3.3) or needs more than 32 bits
 };
 
 const size_t kw_pdf_longest_name = 127; // bytes that MuPDF reads of one
 
-// False behind the last word. The sums of numbers and strings are needed where `all` is set.
-bool kw_pdf_read_word(kw_pdf_text &text, kw_pdf_token *token, bool all = false);
+// False behind the last word.
+bool kw_pdf_read_word(kw_pdf_text &text, kw_pdf_token *token);
 // Comments, too, but for the word that ends a file where `to_end` is set.
 void kw_pdf_skip_blanks(kw_pdf_text &text, bool to_end = false);
 const std::string_view kw_pdf_file_end = "%%EOF";

@@ -3,7 +3,9 @@
 #include <ft2build.h>
 #include FT_FREETYPE_H
 
+#include <algorithm>
 #include <cstring>
+#include <vector>
 
 namespace {
 
@@ -41,9 +43,30 @@ bool hasTwo(FT_Face face)
     return false;
 }
 
+// Each time that such a letter is loaded, chance goes on.
+bool changesByChance(FT_Face face)
+{
+    std::vector<FT_Vector> before;
+    for (FT_UInt glyph = 0; glyph < FT_UInt(face->num_glyphs); ++glyph)
+        for (const bool again : { false, true }) {
+            if (FT_Load_Glyph(face, glyph, FT_LOAD_NO_SCALE) != 0)
+                continue;
+            const FT_Outline &outline = face->glyph->outline;
+            const auto isSame = [](const FT_Vector &a, const FT_Vector &b) {
+                return a.x == b.x && a.y == b.y;
+            };
+            if (again
+                && !std::equal(
+                    before.begin(), before.end(), outline.points, outline.points + outline.n_points, isSame))
+                return true;
+            before.assign(outline.points, outline.points + outline.n_points);
+        }
+    return false;
+}
+
 } // namespace
 
-bool kw_has_two_shapes(fz_context *ctx, fz_buffer *file)
+bool kw_has_two_shapes(fz_context *ctx, fz_buffer *file, bool by_codes)
 {
     fz_font *font = nullptr;
     bool found = false;
@@ -52,7 +75,8 @@ bool kw_has_two_shapes(fz_context *ctx, fz_buffer *file)
     fz_try(ctx)
     {
         font = fz_new_font_from_buffer(ctx, nullptr, file, 0, 0);
-        found = hasTwo(static_cast<FT_Face>(fz_font_ft_face(ctx, font)));
+        const auto face = static_cast<FT_Face>(fz_font_ft_face(ctx, font));
+        found = (by_codes && hasTwo(face)) || (!by_codes && changesByChance(face));
     }
     fz_always(ctx) fz_drop_font(ctx, font);
     fz_catch(ctx) fz_warn(ctx, "cannot look into a font: %s", fz_caught_message(ctx));

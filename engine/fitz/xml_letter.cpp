@@ -1,15 +1,13 @@
 // Whether a part is XML by the letter, so that everybody who reads it reads the same. What the tree of
 // xml_parse.cpp forgives, others refuse or take otherwise: a second attribute of one name, values from a
-// document type.
+// document type. libxml2 is strict about that.
 #include "engine/fitz/xml.h"
 
 #include <algorithm>
-#include <array>
-#include <cctype>
-#include <cstdlib>
-#include <cstring>
-#include <string>
 #include <vector>
+
+#include <libxml/SAX2.h>
+#include <libxml/parser.h>
 
 namespace {
 
@@ -17,303 +15,132 @@ using text = std::string_view;
 
 const size_t deepest = 250; // elements within each other; the tree has a few more
 
-bool isBlank(char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; }
-
-// By the character: whether a name (2.3) has it.
-const auto isOfNames = [] {
-    std::array<bool, 256> is = {};
-    for (int c = 0; c < 256; ++c)
-        is[size_t(c)] = c >= 0x80 || isalnum(c) || c == ':' || c == '_' || c == '-' || c == '.';
-    return is;
-}();
-
-// 2.2
-bool hasControls(text part)
-{
-    unsigned any = 0;
-    for (const unsigned char c : part)
-        any |= unsigned(c < 0x20) & unsigned(c != '\t') & unsigned(c != '\n') & unsigned(c != '\r');
-    return any;
-}
-
-// "#20013;", "#x4e2d;" (4.1). Halves of a character are none, but some programs write rare names so, and
-// nobody takes them for anything else.
-bool isCharacter(text reference)
-{
-    const bool hex = reference.substr(1, 1) == "x";
-    const size_t from = hex ? 2 : 1;
-    const size_t end = reference.find_first_not_of(hex ? "0123456789abcdefABCDEF" : "0123456789", from);
-    if (end == text::npos || end == from || end - from > 8 || reference[end] != ';')
-        return false;
-    const unsigned long code = strtoul(
-        std::string(reference.substr(from, end - from)).c_str(), nullptr, hex ? 16 : 10);
-    return code == '\t' || code == '\n' || code == '\r' || (code >= 0x20 && code <= 0x10ffff);
-}
+text textOf(const xmlChar *from) { return from ? reinterpret_cast<const char *>(from) : text(); }
 
 class Letter {
 public:
-    Letter(text part, text own, const kw_xml_schema &schema)
-        : at(part.data())
-        , end(at + part.size())
-        , own(own)
-        , schema(schema)
-        , hasEntities(memchr(part.data(), '&', part.size()))
+    Letter(text namespaces, const kw_xml_schema &rules)
+        : own(namespaces)
+        , schema(rules)
     {
     }
 
-    int run()
+    int run(text part)
     {
-        while (end > at && !end[-1]) // some programs write the end of their string, too
-            --end;
-        if (hasControls({ at, size_t(end - at) }))
+        while (!part.empty() && !part.back()) // some programs write the end of their string, too
+            part.remove_suffix(1);
+        xmlSAXHandler handler = {};
+        handler.initialized = XML_SAX2_MAGIC;
+        handler.internalSubset = [](void *letter, auto...) { static_cast<Letter *>(letter)->fail(); };
+        handler.serror = [](void *letter, xmlErrorPtr error) {
+            static_cast<Letter *>(letter)->judge(*error);
+        };
+        handler.characters = [](void *letter, const xmlChar *words, int length) {
+            static_cast<Letter *>(letter)->words.append(
+                reinterpret_cast<const char *>(words), size_t(length));
+        };
+        handler.comment = [](void *letter, const xmlChar *) { static_cast<Letter *>(letter)->split(); };
+        handler.cdataBlock = [](void *letter, const xmlChar *words, int length) {
+            static_cast<Letter *>(letter)->split();
+            static_cast<Letter *>(letter)->words.append(
+                reinterpret_cast<const char *>(words), size_t(length));
+        };
+        handler.startElementNs = [](void *letter, const xmlChar *name, const xmlChar *, const xmlChar *uri,
+                                     int bindings, const xmlChar **bound, int attributes, int,
+                                     const xmlChar **all) {
+            static_cast<Letter *>(letter)->begin(textOf(name), textOf(uri), bindings, bound, attributes, all);
+        };
+        handler.endElementNs = [](void *letter, auto...) { static_cast<Letter *>(letter)->end(); };
+        static const bool ready = (xmlInitParser(), true); // before several threads are there
+        parser = ready ? xmlNewParserCtxt() : nullptr;
+        if (!parser)
             return unread;
-        at += text(at, size_t(end - at)).substr(0, 3) == "\xef\xbb\xbf" ? 3 : 0;
-        const char *mark = find('<');
-        while (mark) {
-            const text words(at, size_t(mark - at));
-            if (!isProperText(words))
-                return unread;
-            if (!open.empty())
-                check(open.back().local, words);
-            at = mark + 1;
-            const char next = at < end ? *at : 0;
-            const bool isTag = next != '?' && next != '!';
-            mark = isTag ? find('<') : nullptr;
-            if (!(next == '?'         ? passInstruction()
-                        : next == '!' ? passMarked()
-                        : next == '/' ? endTag()
-                                      : startTag())
-                || (mark && at > mark)) // no value has one (XML 1.0, 3.1)
-                return unread;
-            mark = isTag ? mark : find('<');
-        }
-        if (!open.empty() || !hasRoot || !isProperText({ at, size_t(end - at) }))
+        *parser->sax = handler;
+        parser->userData = this;
+        xmlCtxtReadMemory(parser, part.data(), int(part.size()), nullptr, nullptr,
+            XML_PARSE_NONET | XML_PARSE_RECOVER | XML_PARSE_IGNORE_ENC);
+        xmlFreeParserCtxt(parser);
+        if (!isProper || !hasRoot)
             return unread;
-        return !ownNamespace.empty() ? found
-                                     : found & ~(XML_FOREIGN | XML_UNKNOWN); // else nothing at all is its own
+        return ownNamespace.empty() ? found & ~(XML_FOREIGN | XML_UNKNOWN) : found; // else all belongs to it
     }
 
 private:
     static const int unread = XML_IMPROPER | XML_HAS_ANY;
-
     struct Element {
-        text name, local = {};
-        int type = 0;
-        uint64_t seen = 0; // below it, of those that stand there once
+        text name;
+        int type;
+        uint64_t seen; // below it, of those that stand there once
     };
-    struct Judged {
-        text name, local;
-        int parent = 0;
-        bool own = false;
-        kw_xml_place place;
-    };
-    struct Binding {
-        text prefix;
-        bool own;
-        size_t depth;
-    };
-    const char *find(char c) const { return static_cast<const char *>(memchr(at, c, size_t(end - at))); }
 
-    bool pass(text mark)
+    void fail()
     {
-        const size_t found = text(at, size_t(end - at)).find(mark);
-        at += found == text::npos ? 0 : found + mark.size();
-        return found != text::npos;
+        isProper = false;
+        xmlStopParser(parser);
     }
 
-    bool passInstruction()
+    // Halves of a character are none, but some programs write rare names so ("&#xd842;"), and nobody takes
+    // them for anything else. Whom an element belongs to is judged below.
+    void judge(const xmlError &error)
     {
-        ++at;
-        return !readName().empty() && pass("?>");
-    }
-
-    // Comments and plain text. A document type puts in values and texts that the part's own bytes lack
-    // (XML 1.0, 2.8); GB/T 33190 has none.
-    bool passMarked()
-    {
-        const text rest(at, size_t(end - at));
-        if (rest.substr(0, 3) == "!--")
-            return at += 3, pass("--") && at < end && *at++ == '>'; // nor are there two lines within (2.5)
-        return rest.substr(0, 8) == "![CDATA[" && !open.empty() && pass("]]>");
-    }
-
-    // Beside the root there is none (2.1), and nobody knows other entities than these (4.6).
-    bool isProperText(text words) const
-    {
-        return open.empty() ? std::all_of(words.begin(), words.end(), isBlank) : hasPlainEntities(words);
-    }
-
-    bool hasPlainEntities(text words) const
-    {
-        for (size_t mark = hasEntities ? words.find('&') : text::npos; mark != text::npos;
-             mark = words.find('&', mark + 1)) {
-            const text name = words.substr(mark + 1, 16);
-            const auto is = [&](text entity) { return name.substr(0, entity.size()) == entity; };
-            if (is("#") ? !isCharacter(name)
-                        : !is("lt;") && !is("gt;") && !is("amp;") && !is("quot;") && !is("apos;"))
-                return false;
-        }
-        return true;
-    }
-
-    bool endTag()
-    {
-        const text name = open.empty() ? text() : open.back().name;
-        const char *const close = at + 1 + name.size();
-        if (name.empty() || close >= end || text(at + 1, name.size()) != name)
-            return false;
-        at = close;
-        passBlanks();
-        leave();
-        return at < end && *at++ == '>';
-    }
-
-    void leave()
-    {
-        while (!bindings.empty() && bindings.back().depth == open.size()) {
-            bindings.pop_back();
-            forget();
-        }
-        open.pop_back();
-    }
-    void forget() { std::fill(std::begin(judged), std::end(judged), Judged()); }
-
-    void passBlanks()
-    {
-        while (at < end && isBlank(*at))
-            ++at;
-    }
-
-    text readName()
-    {
-        const char *const from = at;
-        while (at < end && isOfNames[(unsigned char)*at])
-            ++at;
-        const bool begins = at > from && !isdigit((unsigned char)*from) && *from != '-' && *from != '.';
-        return { from, begins ? size_t(at - from) : 0 };
-    }
-
-    bool startTag()
-    {
-        const text name = readName();
-        if (name.empty() || (open.empty() && hasRoot) || open.size() > deepest)
-            return false;
-        hasRoot = true;
-        open.push_back({ name });
-        attributes.clear();
-        traits = 0;
-        mayRepeat = false;
-        for (;;) {
-            const char *const before = at;
-            passBlanks();
-            if (at == end)
-                return false;
-            if (*at == '>' || *at == '/')
-                break;
-            if (at == before || !readAttribute())
-                return false;
-        }
-        if (!areDifferent() || bindings.size() > 64) // honest parts have a few
-            return false;
-        judge(name);
-        if (*at == '/') {
-            leave();
-            ++at;
-        }
-        return at < end && *at++ == '>';
-    }
-
-    bool readAttribute()
-    {
-        const text name = readName();
-        passBlanks();
-        if (name.empty() || at == end || *at++ != '=')
-            return false;
-        passBlanks();
-        const char quote = at == end ? 0 : *at++;
-        const char *const close = quote == '"' || quote == '\'' ? find(quote) : nullptr;
-        if (!close)
-            return false;
-        const text value(at, size_t(close - at));
-        at = close + 1;
-        if (!hasPlainEntities(value))
-            return false;
-        check(name, value);
-        attributes.push_back(name);
-        const uint64_t trait = uint64_t(1) << ((name.size() * 7 + (unsigned char)name[0]) % 64);
-        mayRepeat = mayRepeat || traits & trait;
-        traits |= trait;
-        if (name.substr(0, 5) == "xmlns" && (name.size() == 5 || name[5] == ':')) {
-            if (ownNamespace.empty() && value.substr(0, own.size()) == own)
-                ownNamespace = value;
-            const bool isOwn = !value.empty() && value == ownNamespace;
-            bindings.push_back({ name.substr(std::min<size_t>(name.size(), 6)), isOwn, open.size() });
-            forget();
-        }
-        return true;
+        const bool isHalf = error.code == XML_ERR_INVALID_CHAR && error.int1 >= 0xd800 && error.int1 < 0xe000;
+        if (error.level != XML_ERR_WARNING && error.domain != XML_FROM_NAMESPACE && !isHalf)
+            fail();
     }
 
     void check(text name, text value) { found |= schema.has_value(name, value) ? 0 : XML_MISWRITTEN; }
-
-    // XML 1.0, 3.1. Most differ by their length or their first letter.
-    bool areDifferent()
+    void split() // some programs take the first piece of a value for all of it
     {
-        if (!mayRepeat)
-            return true;
-        std::sort(attributes.begin(), attributes.end());
-        return std::adjacent_find(attributes.begin(), attributes.end()) == attributes.end();
+        if (!open.empty())
+            check(open.back().name, "");
+    }
+    void checkWords()
+    {
+        if (!open.empty())
+            check(open.back().name, words);
+        words.clear();
     }
 
-    // Nearly all elements have one of a few names.
-    void judge(text name)
+    void begin(text name, text uri, int bindings, const xmlChar **bound, int attributes, const xmlChar **all)
     {
-        Element *const parent = open.size() > 1 ? &open[open.size() - 2] : nullptr;
-        const int type = parent ? parent->type : -1;
-        Judged &known = judged[(name.size() * 31 + (unsigned char)name.back() * 7
-                                   + (unsigned char)name[name.size() / 2])
-            % std::size(judged)];
-        if (known.name != name || known.parent != type)
-            known = judgeAnew(name, type);
-        open.back().type = known.place.type;
-        open.back().local = known.local;
-        const uint64_t once = parent && known.own && known.place.once ? uint64_t(1) << known.place.once : 0;
-        if (!once)
-            return;
-        found |= parent->seen & once && known.place.kind & XML_SHOWS ? XML_MISPLACED : 0;
-        parent->seen |= once;
-    }
+        checkWords();
+        for (int i = 0; i < bindings && ownNamespace.empty(); ++i)
+            if (const text binding = textOf(bound[2 * i + 1]); binding.substr(0, own.size()) == own)
+                ownNamespace = binding;
+        for (int i = 0; i < attributes; ++i, all += 5) // with prefix, namespace, and the ends of its value
+            if (!all[1])
+                check(textOf(all[0]), { reinterpret_cast<const char *>(all[3]), size_t(all[4] - all[3]) });
 
-    Judged judgeAnew(text name, int parent)
-    {
-        const size_t colon = name.find(':');
-        const text prefix = name.substr(0, colon == text::npos ? 0 : colon),
-                   local = name.substr(colon == text::npos ? 0 : colon + 1);
-        const auto binding = std::find_if(
-            bindings.rbegin(), bindings.rend(), [&](const Binding &one) { return one.prefix == prefix; });
-        const bool isPlain = ownNamespace.empty(); // nothing at all has one
-        const bool isOwn = isPlain || (binding != bindings.rend() && binding->own);
-        const kw_xml_place place = schema.place(parent, local);
-        isBare = isBare || isPlain;
+        Element *const parent = open.empty() ? nullptr : &open.back();
+        const kw_xml_place place = schema.place(parent ? parent->type : -1, name);
+        const bool isOwn = ownNamespace.empty() || uri == ownNamespace, shows = place.kind & XML_SHOWS;
+        const uint64_t once = parent && isOwn && place.once ? uint64_t(1) << place.once : 0;
         found |= place.kind & XML_HAS_ANY;
-        found |= isOwn && !place.kind               ? XML_UNKNOWN
-            : !isOwn && place.kind & XML_SHOWS      ? XML_FOREIGN
-            : !place.fits && place.kind & XML_SHOWS ? XML_MISPLACED
-                                                    : 0;
-        return { name, local, parent, isOwn, place };
+        found |= isOwn && !place.kind                                   ? XML_UNKNOWN
+            : !isOwn && shows                                           ? XML_FOREIGN
+            : shows && (!place.fits || (parent && parent->seen & once)) ? XML_MISPLACED
+                                                                        : 0;
+        if (parent)
+            parent->seen |= once;
+        open.push_back({ name, place.type, 0 });
+        hasRoot = true;
+        if (open.size() > deepest)
+            fail();
     }
 
-    const char *at, *end;
+    void end()
+    {
+        checkWords();
+        open.resize(std::max<size_t>(open.size(), 1) - 1);
+    }
+
     const text own;
     const kw_xml_schema &schema;
-    const bool hasEntities;
+    xmlParserCtxtPtr parser = nullptr;
     std::vector<Element> open;
-    std::vector<Binding> bindings;
-    std::vector<text> attributes; // of the element that is being read
-    uint64_t traits = 0;
-    bool mayRepeat = false;
-    Judged judged[64];
-    bool hasRoot = false, isBare = false;
+    std::string words; // since the latest tag
     text ownNamespace; // one for the part: who knows one edition of the standard passes over the others
+    bool isProper = true, hasRoot = false;
     int found = 0;
 };
 
@@ -326,8 +153,6 @@ int kw_xml_by_the_letter(
     // What nobody reads here others may show.
     if (kw_is_xml_too_large(data, length) || !kw_xml_says_its_encoding(data, length, &converted))
         return XML_IMPROPER | XML_HAS_ANY;
-    const std::string_view part = converted.empty()
-        ? std::string_view(reinterpret_cast<const char *>(data), length)
-        : converted;
-    return Letter(part, own, schema).run();
+    return Letter(own, schema)
+        .run(converted.empty() ? text(reinterpret_cast<const char *>(data), length) : text(converted));
 }

@@ -125,14 +125,14 @@ void joinSurrogates(char *text)
         *to = 0;
 }
 
-bool isUtf8ButHalves(const char *data, size_t length)
+bool isUtf8ButHalves(const char *data, size_t length, std::string *joined)
 {
     if (kw_is_utf8(data, length))
         return true;
-    std::string joined(data, length);
-    joinSurrogates(joined.data());
-    joined.resize(strlen(joined.c_str()));
-    return kw_is_utf8(joined.data(), joined.size());
+    joined->assign(data, length);
+    joinSurrogates(joined->data());
+    joined->resize(strlen(joined->c_str()));
+    return kw_is_utf8(joined->data(), joined->size());
 }
 
 pugi::xml_node after(const pugi::xml_node &node, int *depth)
@@ -260,7 +260,7 @@ bool kw_xml_says_its_encoding(const unsigned char *data, size_t length, std::str
     if (!wide
         && (stated.empty() || !strcasecmp(stated.c_str(), "utf-8")
             || (kw_to_utf8(encoding.c_str(), at, 4, &head) && head != "<?xm")))
-        return isUtf8ButHalves(at, length);
+        return isUtf8ButHalves(at, length, characters);
     const bool isRead = wide || kw_to_utf8(encoding.c_str(), at, length, characters);
     size_t size = length;
     char *const read = copyAsUtf8(at, &size);

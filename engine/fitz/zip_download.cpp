@@ -40,28 +40,21 @@ Arrival takeRecord(kw_archive_index *index, const unsigned char *file, size_t re
         index->length += 1;
         return TAKEN;
     }
-    if (left < LOCAL_SIZE)
-        return INCOMPLETE;
-    const uint32_t flags = kw_le16(at + 6);
-    if (flags & 1)
-        return ENCRYPTED;
-    const size_t nameLength = kw_le16(at + 26), head = LOCAL_SIZE + nameLength + kw_le16(at + 28);
-    if (left < head)
-        return INCOMPLETE;
     ofd_zip_entry entry = {};
-    entry.crc = kw_le32(at + 14);
-    entry.compressed_size = kw_le32(at + 18);
-    entry.size = kw_le32(at + 22);
+    const size_t head = kw_read_zip_record(&entry, at, left);
+    if (!head)
+        return INCOMPLETE;
+    if (entry.flags & 1)
+        return ENCRYPTED;
     entry.offset = int64_t(index->length);
     size_t packed = entry.compressed_size;
-    if ((flags & 8) && packed == 0) {
+    if ((entry.flags & 8) && packed == 0) {
         packed = findDescriptor(at + head, left - head, &index->searched, &entry);
         if (packed == 0)
             return INCOMPLETE;
     }
     if (left - head < packed)
         return INCOMPLETE;
-    kw_read_zip_name(&entry, at + LOCAL_SIZE, nameLength, kw_le16(at + 28), flags);
     index->add(std::move(entry));
     index->length += head + packed;
     index->searched = 0;

@@ -3,11 +3,25 @@
 #include "engine/fitz/zip_records.h"
 
 #include <algorithm>
+#include <libdeflate.h>
 #include <zlib.h>
 
 namespace {
 
 const size_t pieceSize = 1 << 18;
+
+struct Summing {
+    ofd_take_bytes *take;
+    void *user;
+    uint32_t sum;
+};
+
+void addToSum(void *user, const unsigned char *data, size_t length)
+{
+    const auto summing = static_cast<Summing *>(user);
+    summing->sum = libdeflate_crc32(summing->sum, data, length);
+    summing->take(summing->user, data, length);
+}
 
 // One piece of packed bytes; answers whether more may follow.
 bool inflatePiece(fz_context *ctx, z_stream *inflater, unsigned char *room, ofd_take_bytes *take, void *user)
@@ -71,7 +85,16 @@ void ofd_stream_zip_entry(
     fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, ofd_take_bytes *take, void *user)
 {
     if (archive->file && entry->size > pieceSize) {
-        streamLarge(ctx, archive, entry, take, user);
+        Summing summing = { take, user, 0 };
+        bool torn = true;
+        fz_var(torn);
+        fz_try(ctx)
+        {
+            streamLarge(ctx, archive, entry, addToSum, &summing);
+            torn = entry->crc && entry->crc != summing.sum; // some programs state none
+        }
+        fz_always(ctx) ofd_note_sum(entry, !torn);
+        fz_catch(ctx) fz_rethrow(ctx);
         return;
     }
     // By its place: another part may hide it under its name.

@@ -12,17 +12,6 @@ namespace {
 const uint64_t entryLimit = 0x7fffffff; // bytes of one part
 const size_t prefixLimit = 960;
 
-// Sizes and offset that do not fit 32 bits stand in an extra field, in this order.
-void applyZip64(const unsigned char *extra, size_t length, ofd_zip_entry *entry, uint64_t *offset)
-{
-    kw_zip_field field = kw_find_zip_field(extra, length, 1);
-    for (uint64_t *value : { &entry->size, &entry->compressed_size, offset })
-        if (*value == 0xffffffff && field.end - field.at >= 8) {
-            *value = kw_le64(field.at);
-            field.at += 8;
-        }
-}
-
 } // namespace
 
 void kw_read_zip_directory(kw_archive_index *index, const unsigned char *at, size_t length, uint64_t base)
@@ -48,7 +37,7 @@ void kw_read_zip_directory(kw_archive_index *index, const unsigned char *at, siz
         entry.size = kw_le32(at + 24);
         uint64_t offset = kw_le32(at + 42);
         const unsigned char *name = at + CENTRAL_SIZE;
-        applyZip64(name + nameLength, extraLength, &entry, &offset);
+        kw_apply_zip64(name + nameLength, extraLength, &entry, &offset);
         entry.offset = int64_t(std::min<uint64_t>(offset, INT64_MAX / 2) + base);
         kw_read_zip_name(&entry, name, nameLength, extraLength, kw_le16(at + 8));
         index->add(std::move(entry));
@@ -272,12 +261,18 @@ fz_buffer *ofd_read_zip_entry_raw(
     return fz_new_buffer_from_data(ctx, data, length);
 }
 
+// Some programs state no sum.
+static bool hasItsSum(fz_context *ctx, const ofd_zip_entry *entry, fz_buffer *bytes)
+{
+    unsigned char *data = nullptr;
+    const size_t length = fz_buffer_storage(ctx, bytes, &data);
+    return !entry->crc || libdeflate_crc32(0, data, length) == entry->crc;
+}
+
 void ofd_check_zip_entry(fz_context *ctx, const ofd_zip_entry *entry, int method, fz_buffer *raw)
 {
     fz_buffer *bytes = method == 8 ? inflate(ctx, raw, entry->size) : fz_keep_buffer(ctx, raw);
-    unsigned char *data = nullptr;
-    const size_t length = fz_buffer_storage(ctx, bytes, &data);
-    const bool right = libdeflate_crc32(0, data, length) == entry->crc;
+    const bool right = hasItsSum(ctx, entry, bytes);
     fz_drop_buffer(ctx, bytes);
     if (!right)
         ofd_throw(ctx, OFD_ERROR_FILE_CHANGED, "another program has changed %s", entry->name.c_str());
@@ -286,17 +281,24 @@ void ofd_check_zip_entry(fz_context *ctx, const ofd_zip_entry *entry, int method
 fz_buffer *ofd_read_zip_entry(fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry)
 {
     int method = 0;
-    fz_buffer *packed = ofd_read_zip_entry_raw(ctx, archive, entry, &method), *result = nullptr;
-    if (method == 0)
-        return packed;
+    fz_buffer *packed = nullptr, *result = nullptr;
+    bool torn = true;
+    fz_var(packed);
     fz_var(result);
+    fz_var(torn);
     fz_try(ctx)
     {
-        if (method != 8)
+        packed = ofd_read_zip_entry_raw(ctx, archive, entry, &method);
+        if (method != 0 && method != 8)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "unknown zip method: %d", method);
-        result = inflate(ctx, packed, entry->size);
+        result = method ? inflate(ctx, packed, entry->size) : fz_keep_buffer(ctx, packed);
+        torn = !hasItsSum(ctx, entry, result);
     }
-    fz_always(ctx) fz_drop_buffer(ctx, packed);
+    fz_always(ctx)
+    {
+        fz_drop_buffer(ctx, packed);
+        ofd_note_sum(entry, !torn);
+    }
     fz_catch(ctx) fz_rethrow(ctx);
     return result;
 }

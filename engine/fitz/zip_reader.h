@@ -18,9 +18,18 @@ struct ofd_zip_entry {       // of a folder: name and size
     uint32_t modified;     // date and time as zip files have them; 0 without
     bool called_as_stored; // the document names it as the file has it, not as GBK
     uint16_t flags, method;
-    uint32_t place; // among the archive's parts
-    bool compact;   // its header has nothing but its name, and the next one follows its bytes at once
+    uint32_t place;      // among the archive's parts
+    bool compact;        // its header has nothing but its name, and the next one follows its bytes at once
+    mutable uint8_t sum; // an ofd_sum_state; threads may read the part side by side
 };
+// Whether unpacking the part has given the bytes that were packed.
+enum ofd_sum_state : uint8_t { SUM_UNKNOWN, SUM_RIGHT, SUM_WRONG };
+inline int ofd_sum_of(const ofd_zip_entry *entry) { return __atomic_load_n(&entry->sum, __ATOMIC_RELAXED); }
+inline bool ofd_is_torn(const ofd_zip_entry *entry) { return ofd_sum_of(entry) == SUM_WRONG; }
+inline void ofd_note_sum(const ofd_zip_entry *entry, bool right)
+{
+    __atomic_store_n(&entry->sum, uint8_t(right ? SUM_RIGHT : SUM_WRONG), __ATOMIC_RELAXED);
+}
 
 fz_archive *ofd_open_zip_archive(fz_context *ctx, const char *path);
 fz_archive *ofd_open_zip_archive_with_stream(fz_context *ctx, fz_stream *stream); // keeps the stream
@@ -70,7 +79,7 @@ void ofd_stream_zip_entry(
     fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, ofd_take_bytes *take, void *user);
 // How the unpacked bytes begin; null where that costs as much as to read them all.
 fz_buffer *ofd_read_zip_entry_head(fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry);
-// The whole of them, of a zip file.
+// The whole of them, of a zip file. Notes a part that is torn; raises where nothing can be made of it.
 fz_buffer *ofd_read_zip_entry(fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry);
 // The same file for another thread, to read entries of this archive from while it is open and nobody looks
 // entries up. Null where that is not possible.

@@ -61,6 +61,34 @@ void kw_read_zip_name(
     setName(entry, stated ? text(utf8.at + 5, utf8.end) : text(at, at + length), stated || flags & 0x800);
 }
 
+void kw_apply_zip64(const unsigned char *extra, size_t length, ofd_zip_entry *entry, uint64_t *offset)
+{
+    kw_zip_field field = kw_find_zip_field(extra, length, 1);
+    for (uint64_t *value : { &entry->size, &entry->compressed_size, offset })
+        if (*value == 0xffffffff && field.end - field.at >= 8) {
+            *value = kw_le64(field.at);
+            field.at += 8;
+        }
+}
+
+size_t kw_read_zip_record(ofd_zip_entry *entry, const unsigned char *at, size_t left)
+{
+    if (left < LOCAL_SIZE || kw_le32(at) != LOCAL_HEADER)
+        return 0;
+    const size_t name = kw_le16(at + 26), extra = kw_le16(at + 28), length = LOCAL_SIZE + name + extra;
+    if (left < length)
+        return 0;
+    entry->flags = uint16_t(kw_le16(at + 6));
+    entry->method = uint16_t(kw_le16(at + 8));
+    entry->crc = kw_le32(at + 14);
+    entry->compressed_size = kw_le32(at + 18);
+    entry->size = kw_le32(at + 22);
+    uint64_t none = 0;
+    kw_apply_zip64(at + LOCAL_SIZE + name, extra, entry, &none);
+    kw_read_zip_name(entry, at + LOCAL_SIZE, name, extra, entry->flags);
+    return length;
+}
+
 size_t kw_read_at(fz_context *ctx, fz_stream *stream, uint64_t offset, unsigned char *data, size_t length)
 {
     fz_seek(ctx, stream, int64_t(offset), SEEK_SET);

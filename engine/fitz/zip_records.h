@@ -27,6 +27,11 @@ kw_zip_field kw_find_zip_field(const unsigned char *extra, size_t length, uint32
 void kw_read_zip_name(
     ofd_zip_entry *entry, const unsigned char *at, size_t length, size_t extraLength, uint32_t flags);
 
+// Reads the record before a part's bytes. Answers how long it is; 0 when it is not there completely.
+size_t kw_read_zip_record(ofd_zip_entry *entry, const unsigned char *at, size_t left);
+// Sizes and offset that do not fit 32 bits stand in an extra field, in this order.
+void kw_apply_zip64(const unsigned char *extra, size_t length, ofd_zip_entry *entry, uint64_t *offset);
+
 // Reads records for as long as there are any: the count in the end record is often wrong. One stray word
 // before a record is passed over.
 void kw_read_zip_directory(kw_archive_index *index, const unsigned char *at, size_t length, uint64_t base);

@@ -76,6 +76,10 @@ inline bool kw_pdf_is_in_order(fz_context *ctx, pdf_document *pdf)
 const int kw_pdf_mixed_up = 2; // as repair_attempted, for MuPDF the same as 1
 inline bool kw_pdf_is_mixed_up(const pdf_document *pdf) { return pdf->repair_attempted == kw_pdf_mixed_up; }
 
+// Nothing of the document is read before its password is known; an empty one for those that need none. Raises
+// where it is the wrong one.
+pdf_document *kw_pdf_open_with_password(fz_context *ctx, fz_stream *stream, const char *password);
+
 // MuPDF shows a file whose tables don't lead to each other without what the older ones list, perhaps without
 // pages. Reads such a file anew.
 void kw_pdf_find_cut_off(fz_context *ctx, pdf_document *pdf);

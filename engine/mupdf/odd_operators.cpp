@@ -5,6 +5,7 @@
 //   forgets the clip that stands before its path, as drawings in TeX Live 2022 have it (blocks1a.pdf). And it
 //   clips what a pattern or a mask draws in place of the page, when the path is painted with one.
 // - A line has no width below 0 (8.4.3.2). MuPDF then draws none.
+// - Dashes that begin before their line go on from there (8.4.3.6). MuPDF draws a solid line.
 // - A path ends with its drawing. MuPDF has that of a form go on in the page.
 // - What is painted lies over the text before it. MuPDF keeps the text back until its end (ET).
 #include "engine/mupdf/odd_operators.h"
@@ -36,8 +37,6 @@ Path **placeOf(const pdf_processor *own)
 
 Path *pathOf(const pdf_processor *own) { return *placeOf(own); }
 
-enum Kind { Draws, Writes };
-
 // Steps that end the path draw it; then it is there again.
 template <class Steps> void keepPath(fz_context *ctx, pdf_processor *own, const Steps &steps)
 {
@@ -53,8 +52,7 @@ template <class Steps> void keepPath(fz_context *ctx, pdf_processor *own, const 
     drawer.path = path;
 }
 
-// The processors of each kind begin with the same functions.
-template <Kind kind> struct Odd {
+struct Odd {
     using one = pdf_processor;
 
     template <auto Operator> static void paint(pdf_processor *processor)
@@ -70,7 +68,7 @@ template <Kind kind> struct Odd {
             endText(ctx, own);
             if (!ended.begun)
                 return;
-            const bool paints = kind == Draws && ended.clip && real != end;
+            const bool paints = ended.clip && real != end;
             if (paints)
                 keepPath(ctx, own, [=] { real(ctx, own); });
             if (ended.clip)
@@ -177,6 +175,13 @@ template <Kind kind> struct Odd {
             pathOf(own)->begun = true;
             rectangle(c, own, x, y, width, height);
         };
+        static const auto dashes = processor->op_d;
+        processor->op_d = [](fz_context *c, pdf_processor *own, pdf_obj *lengths, float phase) {
+            float all = 0;
+            for (int i = 0; i < pdf_array_len(c, lengths); ++i)
+                all += 2 * std::fabs(pdf_array_get_real(c, lengths, i));
+            dashes(c, own, lengths, phase < 0 && all > 0 ? std::fmod(phase, all) + all : phase);
+        };
         processor->op_Tr = [](fz_context *c, pdf_processor *own, int mode) {
             if (mode >= 0 && mode <= 7)
                 textMode(c, own, mode);
@@ -215,6 +220,4 @@ template <Kind kind> struct Odd {
 
 } // namespace
 
-void kw_pass_over_odd_operators(pdf_processor *processor) { Odd<Draws>::passOver(processor); }
-
-void kw_write_no_odd_operators(pdf_processor *processor) { Odd<Writes>::passOver(processor); }
+void kw_pass_over_odd_operators(pdf_processor *processor) { Odd::passOver(processor); }

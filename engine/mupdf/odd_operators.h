@@ -1,5 +1,4 @@
-// Operators of a drawing that make no sense where they stand. What draws and what writes get the same from
-// here, so that a page that is written anew (engine/pdf/written_drawing.h) shows what the window showed.
+// Operators of a drawing that make no sense where they stand, or say more than MuPDF knows.
 #ifndef ENGINE_MUPDF_ODD_OPERATORS_H
 #define ENGINE_MUPDF_ODD_OPERATORS_H
 
@@ -13,8 +12,7 @@ struct kw_operands {
 };
 inline thread_local const kw_operands *kw_read_operands; // of the operator that was read last; null: unknown
 
-// Has a new processor pass over them, one that draws or one that writes.
+// Has a new processor that draws pass over them.
 void kw_pass_over_odd_operators(pdf_processor *processor);
-void kw_write_no_odd_operators(pdf_processor *processor);
 
 #endif

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <initializer_list>
+#include <utility>
 
 namespace {
 
@@ -218,10 +219,25 @@ template <class Draw> void drawText(fz_context *ctx, fz_device *device, const fz
     }
 }
 
+void endText(fz_context *ctx, Writer *writer)
+{
+    if (writer->in_text)
+        fz_append_string(ctx, writer->now().out, "ET\n");
+    writer->in_text = 0;
+}
+
+// No text changes its place otherwise than by its own operators (ISO 32000-2, 8.2).
+void endOtherText(fz_context *ctx, Writer *writer, const fz_matrix &ctm)
+{
+    if (memcmp(&writer->now().ctm, &ctm, sizeof ctm))
+        endText(ctx, writer);
+}
+
 void fillText(fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix ctm, fz_colorspace *space,
     const float *colour, float alpha, fz_color_params params)
 {
     Writer *const writer = reinterpret_cast<Writer *>(device);
+    endOtherText(ctx, writer, ctm);
     const State &now = writer->now();
     filled = { text, ctm, space, {}, alpha, now.out, now.out->len, 0, now, writer->in_text };
     std::copy_n(colour, fz_colorspace_n(ctx, space), filled.colour);
@@ -255,7 +271,7 @@ void strokeText(fz_context *ctx, fz_device *device, const fz_text *text, const f
         writer->now() = filled.before;
         writer->in_text = filled.in_text;
     }
-    setLine(ctx, device, stroke, ctm, space, colour, alpha, params);
+    setLine(ctx, device, stroke, ctm, space, colour, alpha, params); // it ends the text
     if (!both)
         return drawText(ctx, device, text, [&](const fz_text *part) {
             real->stroke_text(ctx, device, part, stroke, ctm, space, colour, alpha, params);
@@ -268,9 +284,29 @@ void strokeText(fz_context *ctx, fz_device *device, const fz_text *text, const f
     writer->now().text_mode = fillsAndLines;
 }
 
+// The device knows no text that nobody sees.
 void ignoreText(fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix ctm)
 {
+    Writer *const writer = reinterpret_cast<Writer *>(device);
+    const int mode = std::exchange(writer->now().text_mode, 0);
+    endText(ctx, writer);
+    fz_append_string(ctx, writer->now().out, "3 Tr\n");
     drawText(ctx, device, text, [&](const fz_text *part) { real->ignore_text(ctx, device, part, ctm); });
+    endText(ctx, writer);
+    fz_append_printf(ctx, writer->now().out, "%d Tr\n", mode);
+    writer->now().text_mode = mode;
+}
+
+// ---- stencils ----
+
+// The device saves its state before them, and forgets that it has done so.
+void fillImageMask(fz_context *ctx, fz_device *device, fz_image *image, fz_matrix ctm, fz_colorspace *space,
+    const float *colour, float alpha, fz_color_params params)
+{
+    Writer *const writer = reinterpret_cast<Writer *>(device);
+    const State before = writer->now();
+    real->fill_image_mask(ctx, device, image, ctm, space, colour, alpha, params);
+    writer->now() = before;
 }
 
 } // namespace
@@ -283,6 +319,7 @@ void kw_pdf_complete_writer(fz_device *device, const kw_shown_glyphs *letters)
     device->fill_text = fillText;
     device->stroke_text = strokeText;
     device->ignore_text = ignoreText;
+    device->fill_image_mask = fillImageMask;
     device->begin_group = [](fz_context *ctx, fz_device *own, fz_rect area, fz_colorspace *space,
                               int isolated, int knockout, int blend, float alpha) {
         makeOpaque(ctx, own);

@@ -12,7 +12,6 @@
 #include <cerrno>
 #include <mutex>
 #include <unistd.h>
-#include <unordered_map>
 
 namespace {
 
@@ -22,23 +21,21 @@ struct Reading {
     std::vector<kw_pdf_pack> packs;
     std::vector<kw_pdf_stored_text> packed; // what they hold
     std::vector<size_t> unusual;
-    std::vector<bool> isKnown; // by number
-    std::unordered_map<int64_t, uint64_t> meanings;
+    std::vector<bool> isKnown; // packs, by number
     std::atomic_flag isWalked = ATOMIC_FLAG_INIT;
     std::mutex guard;
-    bool strict = false, hybrid = false, failed = false;
+    bool strict = true, failed = false;
 
     void walkPack(size_t i, std::string_view text)
     {
         kw_pdf_findings found;
         kw_pdf_walk_pack(text, packs[i], tables, &found);
         const std::lock_guard<std::mutex> lock(guard);
-        findings.ambiguous = findings.ambiguous || found.ambiguous;
+        for (const kw_pdf_doubt &one : found.doubts)
+            findings.doubt(one.rule, one.object);
         findings.long_names = findings.long_names || found.long_names;
         findings.named = std::max(findings.named, found.named);
         findings.careless = findings.careless || found.careless;
-        findings.passed_over = std::max(findings.passed_over, found.passed_over);
-        findings.twins.insert(findings.twins.end(), found.twins.begin(), found.twins.end());
     }
 };
 
@@ -60,8 +57,7 @@ void addSection(const pdf_xref &section, std::vector<bool> *known, kw_pdf_tables
             const bool isThere = (entry.type == 'n' || entry.type == 'o') && entry.ofs > 0;
             if (!(*known)[number] && isThere)
                 object = { entry.ofs, entry.type == 'o' ? int(entry.ofs) : 0, entry.gen };
-            else if (!object.place && entry.type == 'n' && isThere)
-                tables->former.push_back(entry.ofs);
+            object.is_free = !object.place;
             (*known)[number] = true;
         }
 }
@@ -90,23 +86,27 @@ void readTables(fz_context *ctx, const pdf_document *pdf, kw_pdf_tables *tables)
                 object.place = object.pack < int(tables->objects.size())
                     ? tables->objects[size_t(object.pack)].place
                     : 0;
-        std::sort(tables->former.begin(), tables->former.end());
         std::sort(tables->places.begin(), tables->places.end());
         tables->places.erase(std::unique(tables->places.begin(), tables->places.end()), tables->places.end());
     });
 }
 
-// What 7.5.5 asks of the entries behind a table.
-bool areStrict(fz_context *ctx, const pdf_document *pdf)
+// Whether the entries behind each table are what 7.5.5 asks for. Behind a signature they have to be, or
+// others may do without the table.
+void checkTrailers(fz_context *ctx, const pdf_document *pdf, Reading *all)
 {
+    int64_t place = pdf->startxref;
     for (int i = pdf->num_incremental_sections; i < pdf->num_xref_sections; ++i) {
         pdf_obj *trailer = pdf->xref_sections[i].trailer, *root = pdf_dict_get(ctx, trailer, PDF_NAME(Root)),
                 *protection = pdf_dict_get(ctx, trailer, PDF_NAME(Encrypt));
-        if ((protection && !pdf_is_dict(ctx, protection)) || !pdf_is_indirect(ctx, root)
-            || !pdf_is_dict(ctx, root))
-            return false;
+        const bool strict = (!protection || pdf_is_dict(ctx, protection)) && pdf_is_indirect(ctx, root)
+            && pdf_is_dict(ctx, root)
+            && pdf_dict_get_int(ctx, trailer, PDF_NAME(Size)) >= pdf->xref_sections[i].num_objects;
+        all->strict = all->strict && strict && !pdf_dict_get(ctx, trailer, PDF_NAME(XRefStm));
+        if (!strict && all->tables.is_late(place))
+            all->findings.doubt("签章之后追加的交叉引用表不合标准", 0);
+        place = pdf_to_int64(ctx, pdf_dict_get(ctx, trailer, PDF_NAME(Prev)));
     }
-    return true;
 }
 
 // ---- the file ----
@@ -131,16 +131,13 @@ int64_t readBytes(fz_context *ctx, fz_stream *file, int64_t place, unsigned char
     return count;
 }
 
-void addPack(fz_context *ctx, pdf_document *pdf, int number, int64_t place, Reading *all)
+void addPack(fz_context *ctx, pdf_document *pdf, int number, Reading *all)
 {
-    if (all->isKnown[size_t(number)])
-        return;
-    all->isKnown[size_t(number)] = true;
     all->packed.emplace_back();
     pdf_obj *stream = pdf_new_indirect(ctx, pdf, number, 0);
     fz_try(ctx)
     {
-        all->packs.push_back({ number, place, pdf_dict_get_int(ctx, stream, PDF_NAME(N)),
+        all->packs.push_back({ number, pdf_dict_get_int(ctx, stream, PDF_NAME(N)),
             pdf_dict_get_int(ctx, stream, PDF_NAME(First)) });
         if (!kw_pdf_add_stored(ctx, pdf, stream, &all->packed.back()))
             all->packed.back().assign(1, { -1, 1, false }); // which nobody reads there
@@ -175,14 +172,14 @@ void readPacks(const pdf_document *pdf, Reading *all)
 void prepare(fz_context *ctx, pdf_document *pdf, Reading *all)
 {
     readTables(ctx, pdf, &all->tables);
-    all->tables.info = pdf_to_num(ctx, pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Info)));
-    all->strict = areStrict(ctx, pdf);
-    for (int i = pdf->num_incremental_sections; i < pdf->num_xref_sections; ++i)
-        all->hybrid = all->hybrid || pdf_dict_get(ctx, pdf->xref_sections[i].trailer, PDF_NAME(XRefStm));
-    all->isKnown.resize(all->tables.objects.size());
+    checkTrailers(ctx, pdf, all);
+    std::vector<bool> *const known = &all->isKnown;
+    known->resize(all->tables.objects.size());
     for (const kw_pdf_listed &object : all->tables.objects)
-        if (object.pack && object.place)
-            addPack(ctx, pdf, object.pack, object.place, all);
+        if (object.pack && object.place && !(*known)[size_t(object.pack)]) {
+            (*known)[size_t(object.pack)] = true;
+            addPack(ctx, pdf, object.pack, all);
+        }
 }
 
 // Without MuPDF, as long as the file has a descriptor.
@@ -193,82 +190,8 @@ void walk(fz_context *ctx, const pdf_document *pdf, Reading *all)
     const kw_pdf_read read = [=](int64_t place, unsigned char *bytes, size_t length) {
         return readBytes(ctx, pdf->file, place, bytes, length);
     };
-    kw_pdf_findings &findings = all->findings;
-    all->failed = !kw_pdf_walk_file(read, pdf->file_size, all->tables, &findings);
-    if (!findings.ambiguous && (all->tables.repaired || findings.loose || !all->strict))
-        findings.ambiguous = kw_pdf_hides_later_object(read, pdf->file_size, all->tables);
+    all->failed = !kw_pdf_walk_file(read, pdf->file_size, all->tables, &all->findings);
     readPacks(pdf, all);
-}
-
-// Those of an update that was itself replaced pack nothing that counts.
-void readIdlePacks(fz_context *ctx, pdf_document *pdf, Reading *all)
-{
-    for (const size_t i : all->unusual)
-        readPack(ctx, pdf, i, all);
-    const size_t known = all->packs.size();
-    for (const kw_pdf_pack &pack : all->findings.packs)
-        addPack(ctx, pdf, pack.number, pack.place, all);
-    for (size_t i = known; i < all->packs.size(); ++i)
-        readPack(ctx, pdf, i, all);
-}
-
-// Equal for objects that say the same. Whether a layer is hidden is listed by its number: none is like
-// another.
-uint64_t readMeaning(fz_context *ctx, pdf_document *pdf, int64_t number)
-{
-    pdf_obj *const object = pdf_new_indirect(ctx, pdf, int(number), 0);
-    pdf_obj *entries = nullptr;
-    fz_buffer *bytes = nullptr;
-    char *text = nullptr;
-    size_t length = 0;
-    uint64_t sum = 0;
-    fz_var(entries);
-    fz_var(bytes);
-    fz_var(text);
-    fz_var(sum);
-    fz_try(ctx)
-    {
-        if (pdf_is_stream(ctx, object)) {
-            entries = pdf_copy_dict(ctx, object);
-            pdf_dict_del(ctx, entries, PDF_NAME(Length));
-            bytes = pdf_load_raw_stream(ctx, object);
-            sum = kw_pdf_sum_of(KW_STRING, { reinterpret_cast<const char *>(bytes->data), bytes->len });
-        }
-        text = pdf_sprint_obj(
-            ctx, nullptr, 0, &length, entries ? entries : pdf_resolve_indirect_chain(ctx, object), 1, 0);
-        sum = kw_pdf_add_sum(sum, kw_pdf_sum_of(KW_STRING, { text, length }));
-        if (pdf_name_eq(ctx, pdf_dict_get(ctx, object, PDF_NAME(Type)), PDF_NAME(OCG)))
-            sum = uint64_t(number);
-    }
-    fz_always(ctx)
-    {
-        fz_free(ctx, text);
-        fz_drop_buffer(ctx, bytes);
-        pdf_drop_obj(ctx, entries);
-        pdf_drop_obj(ctx, object);
-    }
-    fz_catch(ctx)
-    {
-        fz_rethrow_if(ctx, FZ_ERROR_MEMORY);
-        sum = uint64_t(number); // like no other
-    }
-    return sum;
-}
-
-// Each object is read once, however many keys have it for a second value.
-void compareTwins(fz_context *ctx, pdf_document *pdf, Reading *all)
-{
-    kw_pdf_findings &findings = all->findings;
-    findings.careless = findings.careless || !findings.twins.empty();
-    for (size_t i = 0; i < findings.twins.size() && !findings.ambiguous; ++i) {
-        for (const int64_t number : { findings.twins[i].first, findings.twins[i].second })
-            if (!all->meanings.count(number)) {
-                const uint64_t meaning = readMeaning(ctx, pdf, number);
-                all->meanings[number] = meaning;
-            }
-        findings.ambiguous = all->meanings[findings.twins[i].first]
-            != all->meanings[findings.twins[i].second];
-    }
 }
 
 void readPlaces(
@@ -293,17 +216,15 @@ void readPlaces(
         if (all->failed)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "a part of the file cannot be read");
         kw_pdf_run_unrepaired(ctx, pdf, [=] {
-            readIdlePacks(ctx, pdf, all);
-            compareTwins(ctx, pdf, all);
+            for (const size_t i : all->unusual)
+                readPack(ctx, pdf, i, all);
         });
         places->known = true;
-        places->ambiguous = all->findings.ambiguous;
-        places->passed_over = all->tables.repaired ? 0 : all->findings.passed_over;
+        places->doubts.swap(all->findings.doubts);
         places->lost = all->findings.lost;
         places->long_names = all->findings.long_names;
         places->named = all->findings.named;
-        places->careless = all->findings.careless || all->hybrid || all->findings.loose || !all->strict
-            || places->passed_over;
+        places->careless = all->findings.careless || !all->strict;
         places->strings.swap(all->findings.strings);
         if (!kw_pdf_crypt(pdf) && kw_steady_descriptor(pdf->file) >= 0 && !pdf_has_unsaved_changes(ctx, pdf))
             places->streams.swap(all->findings.streams);
@@ -316,9 +237,7 @@ void readPlaces(
 
 bool kw_pdf_places::is_string(int64_t begin, int64_t end) const
 {
-    return !known || std::any_of(strings.begin(), strings.end(), [=](const kw_pdf_stretch &one) {
-        return one.begin == begin && one.end == end;
-    });
+    return !known || std::count(strings.begin(), strings.end(), std::pair(begin, end));
 }
 
 void kw_pdf_settle(
@@ -338,7 +257,7 @@ bool kw_pdf_make_steady(fz_context *ctx, pdf_document *pdf, bool by_the_letter)
     const int64_t most = 100000; // numbers that are left out
     return kw_with_new<kw_pdf_places>(ctx, [=](kw_pdf_places *places) {
         kw_pdf_settle(ctx, pdf, places);
-        bool steady = !places->ambiguous && !places->long_names && !pdf->repair_attempted
+        bool steady = places->doubts.empty() && !places->long_names && !pdf->repair_attempted
             && !(by_the_letter && places->careless);
         const int64_t first = pdf_xref_len(ctx, pdf), last = places->named;
         if (steady && last >= first) {

@@ -10,14 +10,13 @@
 #include <functional>
 
 struct kw_pdf_places {
-    bool known = false;      // else nothing is told below
-    bool ambiguous = true;   // the file has two readings
-    int64_t passed_over = 0; // where the last object or table ends that the tables pass over
+    bool known = false;               // else nothing is told below
+    std::vector<kw_pdf_doubt> doubts; // why it has two readings
     bool careless = false;   // it has one, but not by the letter, or other programs hardly know its form
     bool long_names = false; // that cannot be written as they are
     int64_t named = 0;       // the highest number of an object that is named before it is there
     int lost = 0;            // a listed object that does not stand at its place; 0: all do
-    std::vector<kw_pdf_stretch> strings;
+    std::vector<std::pair<int64_t, int64_t>> strings;
     std::vector<kw_pdf_stored_stream> streams; // by object number; none of a document that was changed
     std::vector<int64_t> signed_ends; // by the caller: where signed states of the file end, in its order
     // Whether these bytes are one string in hexadecimal and nothing else, so that nobody reads more there.

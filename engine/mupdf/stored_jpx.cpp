@@ -76,26 +76,21 @@ OPJ_BOOL __wrap_opj_decode(opj_codec_t *codec, opj_stream_t *stream, opj_image_t
     return OPJ_TRUE;
 }
 
-static void takeOwnSize(fz_context *ctx, fz_image *image)
+bool kw_read_jpeg_size(fz_context *ctx, const fz_buffer *file, int *width, int *height)
 {
-    const fz_compressed_buffer *const bytes = fz_compressed_image_buffer(ctx, image);
-    if (!bytes || bytes->params.type != FZ_IMAGE_JPEG)
-        return;
-    int width = 0, height = 0, xres = 0, yres = 0;
+    int own[2] = {}, xres = 0, yres = 0;
     fz_colorspace *colors = nullptr;
     uint8_t orientation = 0;
     fz_var(colors);
     fz_try(ctx)
-    {
-        fz_load_jpeg_info(ctx, bytes->buffer->data, bytes->buffer->len, &width, &height, &xres, &yres,
-            &colors, &orientation);
-        if (width > 0 && height > 0) {
-            image->w = width;
-            image->h = height;
-        }
-    }
+        fz_load_jpeg_info(ctx, file->data, file->len, &own[0], &own[1], &xres, &yres, &colors, &orientation);
     fz_always(ctx) fz_drop_colorspace(ctx, colors);
     fz_catch(ctx) fz_warn(ctx, "the size of a picture is unknown: %s", fz_caught_message(ctx));
+    if (own[0] <= 0 || own[1] <= 0)
+        return false;
+    *width = own[0];
+    *height = own[1];
+    return true;
 }
 
 fz_image *__wrap_pdf_load_image(fz_context *ctx, pdf_document *doc, pdf_obj *dict)
@@ -122,7 +117,9 @@ fz_image *__wrap_pdf_load_image(fz_context *ctx, pdf_document *doc, pdf_obj *dic
     }
     fz_var(stored);
     fz_var(bytes);
-    takeOwnSize(ctx, image);
+    if (const fz_compressed_buffer *const own = fz_compressed_image_buffer(ctx, image);
+        own && own->params.type == FZ_IMAGE_JPEG)
+        kw_read_jpeg_size(ctx, own->buffer, &image->w, &image->h);
     kw_read_lab_samples(ctx, dict, image);
     kw_cut_out_color(ctx, image);
     if (!keeping || fz_compressed_image_buffer(ctx, image))

@@ -114,17 +114,18 @@ void look(Work *work)
             work->unusual[i] = !reader.read(work->texts[i]) || !work->isUsual(i, reader.text());
 }
 
-bool isPackedAsUsual(fz_context *ctx, pdf_obj *stream, pdf_obj *filter)
+bool isPackedAsUsual(fz_context *ctx, pdf_obj *stream, pdf_obj *filter, bool only_unpacks)
 {
-    if (pdf_array_len(ctx, filter) == 1)
+    if (pdf_array_len(ctx, filter) == 1 || (only_unpacks && pdf_is_array(ctx, filter)))
         filter = pdf_array_get(ctx, filter, 0);
     return pdf_name_eq(ctx, filter, PDF_NAME(FlateDecode))
-        && !pdf_dict_geta(ctx, stream, PDF_NAME(DecodeParms), PDF_NAME(DP));
+        && (only_unpacks || !pdf_dict_geta(ctx, stream, PDF_NAME(DecodeParms), PDF_NAME(DP)));
 }
 
 } // namespace
 
-bool kw_pdf_add_stored(fz_context *ctx, pdf_document *pdf, pdf_obj *stream, kw_pdf_stored_text *text)
+bool kw_pdf_add_stored(
+    fz_context *ctx, pdf_document *pdf, pdf_obj *stream, kw_pdf_stored_text *text, bool only_unpacks)
 {
     const int number = pdf_to_num(ctx, stream);
     if (!number || kw_pdf_crypt(pdf) || kw_steady_descriptor(pdf->file) < 0 || !pdf_is_stream(ctx, stream))
@@ -133,7 +134,8 @@ bool kw_pdf_add_stored(fz_context *ctx, pdf_document *pdf, pdf_obj *stream, kw_p
     pdf_obj *filter = pdf_dict_geta(ctx, stream, PDF_NAME(Filter), PDF_NAME(F));
     const int64_t length = pdf_dict_get_int(ctx, stream, PDF_NAME(Length));
     if (!entry || entry->type != 'n' || entry->stm_buf || entry->stm_ofs <= 0 || length < 0
-        || entry->stm_ofs + length > pdf->file_size || (filter && !isPackedAsUsual(ctx, stream, filter)))
+        || entry->stm_ofs + length > pdf->file_size
+        || (filter && !isPackedAsUsual(ctx, stream, filter, only_unpacks)))
         return false;
     text->push_back({ entry->stm_ofs, size_t(length), filter != nullptr });
     return true;

@@ -12,7 +12,9 @@
 using kw_pdf_stored_text = std::vector<kw_pdf_stored_stream>; // one behind the other
 
 // Adds the stream. False when it does not lie there, or only MuPDF can make it out. It may raise.
-bool kw_pdf_add_stored(fz_context *ctx, pdf_document *pdf, pdf_obj *stream, kw_pdf_stored_text *text);
+// `only_unpacks`: for who does not read it, so that it may be a picture, packed in another way besides.
+bool kw_pdf_add_stored(
+    fz_context *ctx, pdf_document *pdf, pdf_obj *stream, kw_pdf_stored_text *text, bool only_unpacks = false);
 
 // Those that `isUsual(index, text)`, which several threads ask at once, does not hold for; also what cannot
 // be read in this way.

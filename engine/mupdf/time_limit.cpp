@@ -34,7 +34,7 @@ namespace {
 const int64_t second = 1000000000; // in the processor's time
 const int64_t timeForByte = 10000, timeForPixel = 100;
 const int64_t smallFile = 1 << 20; // has no more
-const int64_t leastMemory = 800 << 20, memoryForByte = 100, memoryForPixel = 16;
+const int64_t leastMemory = 850 << 20, memoryForByte = 200, memoryForPixel = 16;
 
 struct Limit {
     fz_cookie *cookie; // null: none
@@ -173,6 +173,8 @@ kw_budget kw_open_budget(kw_costs *document, double seconds)
     own.tick = 0;
     return before;
 }
+
+kw_budget kw_current_budget() { return own.budget; }
 
 void kw_close_budget(const kw_budget &before)
 {

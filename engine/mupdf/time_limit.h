@@ -33,7 +33,8 @@ struct kw_budget {
 };
 // Operations within others share theirs. `seconds`: what the smallest file has. Answers what is to be given
 // back at the end.
-kw_budget kw_open_budget(kw_costs *document, double seconds = 6);
+kw_budget kw_open_budget(kw_costs *document, double seconds = 7.5);
+kw_budget kw_current_budget();
 void kw_close_budget(const kw_budget &before);
 
 // From now on this thread gets no memory once the seconds are over, once whoever waits for its work has it

@@ -1,8 +1,9 @@
 // Programs write a wrong ToUnicode map for one font; its encoding tells the characters. MuPDF believes the
 // map, and asks nobody. Can go once it prefers the encoding where both speak.
 //
-// Without a map, the names of the letters tell. MuPDF cuts the characters beyond the first 65536 that they
-// stand for, and takes the signs of ZapfDingbats for numbers. Can go once it knows both.
+// Without a map, the names of the letters tell, as the specification of the Adobe Glyph List has it. MuPDF
+// reads but the first letter of a ligature ("f_i"), cuts the characters beyond the first 65536, and takes the
+// signs of ZapfDingbats for numbers. Can go once it knows all three.
 //
 // Office programs fill lines by stretching Arabic words, with a sign that their map leaves out.
 #include "engine/fitz/letter_shape.h"
@@ -10,7 +11,9 @@
 #include "engine/mupdf/redirect.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
+#include <string>
 
 KW_REDIRECT(pdf_load_to_unicode);
 
@@ -59,34 +62,87 @@ bool isStretch(fz_context *ctx, pdf_font_desc *font, int code)
         && box.x1 > fz_advance_glyph(ctx, font->font, glyph, 0) - 0.01f;
 }
 
-// What a letter that the map leaves out stands for, where MuPDF doesn't know it; else 0.
-int missing(fz_context *ctx, pdf_font_desc *font, const char **names, int code, bool arabic)
+const int mostLetters = 8; // of one sign, as MuPDF has it
+
+// One part of a glyph's name: from the list, or its code in hexadecimal digits. Answers the number of
+// letters.
+int readPart(const std::string &part, int letters[mostLetters])
+{
+    letters[0] = fz_unicode_from_glyph_name_strict(part.c_str());
+    if (letters[0])
+        return 1;
+    const auto isCode = [&part](size_t from) {
+        return part.find_first_not_of("0123456789ABCDEF", from) == std::string::npos;
+    };
+    const size_t length = part.size();
+    if (part.compare(0, 3, "uni") == 0 && length > 3 && (length - 3) % 4 == 0 && isCode(3)) {
+        const int count = std::min(int(length - 3) / 4, mostLetters);
+        for (int i = 0; i < count; ++i)
+            letters[i] = int(strtol(part.substr(3 + 4 * size_t(i), 4).c_str(), nullptr, 16));
+        return count;
+    }
+    letters[0] = part[0] == 'u' && length > 4 && length < 8 && isCode(1)
+        ? int(strtol(part.c_str() + 1, nullptr, 16))
+        : 0;
+    return letters[0] > 0 && letters[0] < 0x110000;
+}
+
+int readName(const std::string &name, int letters[mostLetters])
+{
+    const std::string parts = name.substr(0, name.find('.')) + '_';
+    int count = 0;
+    for (size_t from = 0, to = 0; (to = parts.find('_', from)) != std::string::npos; from = to + 1) {
+        int some[mostLetters];
+        const int more = to > from ? readPart(parts.substr(from, to - from), some) : 0;
+        for (int i = 0; i < more && count < mostLetters; ++i)
+            letters[count++] = some[i];
+    }
+    return count;
+}
+
+// What a letter that the map leaves out stands for, where MuPDF doesn't know it. Answers the number of
+// letters.
+int missing(fz_context *ctx, pdf_font_desc *font, const char *font_name, const char **names, int code,
+    bool arabic, int letters[mostLetters])
 {
     const int stretch = 0x640;
-    if (arabic && isStretch(ctx, font, code))
-        return stretch;
-    const int sign = dingbat(font->font ? fz_font_name(ctx, font->font) : "", names, code);
-    const int named = sign || !names[code] ? sign : fz_unicode_from_glyph_name(names[code]);
-    return sign || named > 0xffff ? named : 0;
+    letters[0] = arabic && isStretch(ctx, font, code) ? stretch : dingbat(font_name, names, code);
+    if (letters[0] || !names[code])
+        return letters[0] != 0;
+    // Old typesetters draw their letters one by one, and number them: the codes are those of Latin text.
+    const bool isDrawn = font->font && fz_font_t3_procs(ctx, font->font);
+    if (isDrawn && code > ' ' && (code < 0x7f || code > 0xa0)
+        && (!readName(names[code], letters) || letters[0] < ' ')) {
+        letters[0] = code;
+        return 1;
+    }
+    if (names[code][0] != 'u' && !strchr(names[code], '_'))
+        return 0;
+    const int count = readName(names[code], letters);
+    return count > 1 || (count && letters[0] > 0xffff) ? count : 0;
 }
 
 void mapNames(fz_context *ctx, pdf_font_desc *font, const char **names)
 {
     const bool arabic = hasArabicLetters(font->to_unicode);
+    const char *const name = font->font ? fz_font_name(ctx, font->font) : "";
     pdf_cmap *map = nullptr;
     fz_var(map);
     fz_try(ctx)
     {
         for (int code = 0; code < 256; ++code) {
-            int known[256] = {};
-            if (font->to_unicode && pdf_lookup_cmap_full(font->to_unicode, unsigned(code), known) > 0)
+            int letters[256] = {};
+            if (font->to_unicode && pdf_lookup_cmap_full(font->to_unicode, unsigned(code), letters) > 0)
                 continue;
-            const int character = missing(ctx, font, names, code, arabic);
-            if (!character)
+            const int count = missing(ctx, font, name, names, code, arabic, letters);
+            if (!count)
                 continue;
             if (!map)
                 map = pdf_new_cmap(ctx);
-            pdf_map_range_to_range(ctx, map, unsigned(code), unsigned(code), character);
+            if (count > 1)
+                pdf_map_one_to_many(ctx, map, unsigned(code), letters, size_t(count));
+            else
+                pdf_map_range_to_range(ctx, map, unsigned(code), unsigned(code), letters[0]);
         }
         if (map)
             pdf_sort_cmap(ctx, map);

@@ -1,9 +1,13 @@
 // Where the data of a picture ends early MuPDF shows black, and other readers the paper. Can go once it
 // leaves the rest white, and tells when that is all, and knows how wide a part of a turned picture is.
+//
+// For small sizes MuPDF takes the low frequencies of a JPEG alone, which may say another amount than its
+// pixels.
 #include "engine/fitz/lost_pictures.h"
 
 #include "engine/mupdf/faxes.h"
 #include "engine/mupdf/redirect.h"
+#include "engine/mupdf/stored_jpx.h"
 #include "engine/mupdf/time_limit.h"
 
 #include <cmath>
@@ -83,9 +87,12 @@ fz_stream *__wrap_fz_open_image_decomp_stream_from_buffer(
 {
     if (!decoded || fz_compressed_image_buffer(ctx, decoded) != buffer)
         return __real_fz_open_image_decomp_stream_from_buffer(ctx, buffer, l2factor);
+    int whole = 0;
+    const bool isWhole = buffer->params.type == FZ_IMAGE_JPEG
+        && int64_t(decoded->w) * decoded->h <= kw_most_whole_pixels;
     fz_stream *data = buffer->params.type == FZ_IMAGE_FAX
         ? kw_open_fax(ctx, buffer, kw_refuses_lost_pictures ? decoded->h : 0)
-        : __real_fz_open_image_decomp_stream_from_buffer(ctx, buffer, l2factor);
+        : __real_fz_open_image_decomp_stream_from_buffer(ctx, buffer, isWhole ? &whole : l2factor);
     if (kw_refuses_lost_pictures && buffer->params.type != FZ_IMAGE_RAW && !fz_available(ctx, data, 1)) {
         fz_drop_stream(ctx, data);
         fz_throw(ctx, FZ_ERROR_GENERIC, "nothing of the picture can be read");

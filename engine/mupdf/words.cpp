@@ -8,7 +8,8 @@
 // a seal. Can go once MuPDF does so, and reads whole numbers of 64 bits.
 //
 // Browsers write gradients as little programs (7.10.5). Where one says "true" or "false" MuPDF takes it for a
-// value of a document, knows none in programs, and paints black.
+// value of a document, knows none in programs, and paints black. And it ends a drawing at the word "endstream",
+// which has no meaning there.
 #include "engine/mupdf/lost_content.h"
 #include "engine/mupdf/redirect.h"
 
@@ -116,7 +117,7 @@ pdf_token nextInContent(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word, kw
     while (content->lists && isStrayInLine(content, token, word))
         token = readWord(ctx, stream, word);
     follow(content, token, word);
-    return token;
+    return token == PDF_TOK_ENDSTREAM ? PDF_TOK_KEYWORD : token; // it ends nothing here (7.8.2)
 }
 
 // ---- objects ----

@@ -90,7 +90,8 @@ struct pagewell {
         return files;
     }
     std::string attachments, annotations, custom_tags, signatures, fields;
-    ofd_box boxes[4]; // by ofd_box_kind: the defaults of the body's pages
+    bool lacks_signatures = false; // OFD.xml names a list of them that is not there
+    ofd_box boxes[4];              // by ofd_box_kind: the defaults of the body's pages
     kwpw_outline *outline = nullptr, *bookmarks = nullptr, *tags = nullptr; // read when first asked for
 };
 
@@ -155,6 +156,9 @@ struct ofd_document {
     int encryption_state;
     bool has_two_places; // for a protected part: another password, or none, may show another under its name
     fz_archive *archive;
+    int torn_parts;                          // how often one was read
+    int torn_reads;                          // and how often that is missing on a page
+    std::unordered_set<std::string> lacking; // pictures and fonts that pages named so far, and it has not
 
     std::vector<pagewell *> bodies;
     pagewell *active;
@@ -162,7 +166,7 @@ struct ofd_document {
     int max_unit_id;                          // the next free object ID; ofd_take_unit_id gives new ones
     bool unit_ids_checked;                    // no resource has a higher one
     bool all_ids_checked;                     // nothing has
-    bool annots_parted;                       // no two pages have the same annotation file
+    bool pages_parted;                        // no two have the same ID, content or annotation file
     int default_colorspace;                   // -1: none
     std::vector<ofd_template_page> templates; // those in front stand last
 

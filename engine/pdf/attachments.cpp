@@ -76,6 +76,45 @@ pdf_obj *loadFiles(fz_context *ctx, pdf_document *pdf)
     return files;
 }
 
+// `use(file, page)` for each file that is pinned to a page where people see it.
+template <class Use> void eachPin(fz_context *ctx, pdf_document *pdf, const Use &use)
+{
+    const int unseen = PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW;
+    for (int page = 0, count = pdf_count_pages(ctx, pdf); page < count; ++page) {
+        pdf_obj *const annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, page), PDF_NAME(Annots));
+        for (int i = 0; i < pdf_array_len(ctx, annots); ++i) {
+            pdf_obj *const annot = pdf_array_get(ctx, annots, i);
+            if (kw_pdf_is_pin(ctx, annot) && !(pdf_dict_get_int(ctx, annot, PDF_NAME(F)) & unseen))
+                use(pdf_dict_get(ctx, annot, PDF_NAME(FS)), page + 1);
+        }
+    }
+}
+
+// Answers `use(files)` for those that the document lists.
+template <class Use> auto withListed(fz_context *ctx, pdf_document *pdf, const Use &use)
+{
+    return kw_with(ctx, pdf_new_array(ctx, pdf, 8), pdf_drop_obj, [=](pdf_obj *all) {
+        kw_with(ctx, loadFiles(ctx, pdf), pdf_drop_obj, [=](pdf_obj *files) {
+            for (int i = 0; i < pdf_dict_len(ctx, files); ++i)
+                pdf_array_push(ctx, all, pdf_dict_get_val(ctx, files, i));
+        });
+        return use(all);
+    });
+}
+
+// LaTeX and office programs pin files to pages, and list them nowhere: they stand behind the others.
+void addPins(fz_context *ctx, pdf_document *pdf, pdf_obj *files)
+{
+    kw_with_new<std::unordered_set<const pdf_obj *>>(ctx, [=](std::unordered_set<const pdf_obj *> *known) {
+        for (int i = 0; i < pdf_array_len(ctx, files); ++i)
+            known->insert(pdf_resolve_indirect(ctx, pdf_array_get(ctx, files, i)));
+        eachPin(ctx, pdf, [=](pdf_obj *file, int) {
+            if (known->insert(pdf_resolve_indirect(ctx, file)).second)
+                pdf_array_push(ctx, files, file);
+        });
+    });
+}
+
 // Writes them back as trees of one node, which name them in order.
 void storeFiles(fz_context *ctx, pdf_document *pdf, pdf_obj *files)
 {
@@ -133,12 +172,18 @@ int64_t dateOf(const std::string &text)
 
 } // namespace
 
+bool kw_pdf_is_pin(fz_context *ctx, pdf_obj *annot)
+{
+    return pdf_name_eq(ctx, pdf_dict_get(ctx, annot, PDF_NAME(Subtype)), PDF_NAME(FileAttachment))
+        && pdf_is_embedded_file(ctx, pdf_dict_get(ctx, annot, PDF_NAME(FS)));
+}
+
 int kw_pdf_count_attachments(fz_context *ctx, pdf_document *pdf)
 {
-    pdf_obj *files = loadFiles(ctx, pdf);
-    const int count = pdf_dict_len(ctx, files);
-    pdf_drop_obj(ctx, files);
-    return count;
+    return withListed(ctx, pdf, [=](pdf_obj *files) {
+        addPins(ctx, pdf, files);
+        return pdf_array_len(ctx, files);
+    });
 }
 
 kwpw_attachment *kw_pdf_new_attachment(fz_context *ctx, pdf_obj *file)
@@ -165,9 +210,15 @@ kwpw_attachment *kw_pdf_new_attachment(fz_context *ctx, pdf_obj *file)
 
 kwpw_attachment *kw_pdf_get_attachment(fz_context *ctx, pdf_document *pdf, int position)
 {
-    return kw_with(ctx, loadFiles(ctx, pdf), pdf_drop_obj, [=](pdf_obj *files) {
-        pdf_obj *file = position < 0 ? nullptr : pdf_dict_get_val(ctx, files, position);
-        return file ? kw_pdf_new_attachment(ctx, file) : nullptr;
+    return withListed(ctx, pdf, [=](pdf_obj *files) {
+        const bool pinned = position >= pdf_array_len(ctx, files);
+        if (pinned)
+            addPins(ctx, pdf, files);
+        pdf_obj *const file = position < 0 ? nullptr : pdf_array_get(ctx, files, position);
+        kwpw_attachment *const attachment = file ? kw_pdf_new_attachment(ctx, file) : nullptr;
+        if (attachment)
+            attachment->pinned = pinned;
+        return attachment;
     });
 }
 
@@ -175,20 +226,21 @@ kwpw_attachment *kw_pdf_find_attachment(fz_context *ctx, pdf_document *pdf, int 
 {
     if (id < 1 || id >= pdf_xref_len(ctx, pdf))
         return nullptr;
-    return kw_with(ctx, pdf_new_indirect(ctx, pdf, id, 0), pdf_drop_obj, [=](pdf_obj *file) {
+    return kw_with(ctx, pdf_new_indirect(ctx, pdf, id, 0), pdf_drop_obj, [=](pdf_obj *named) {
+        pdf_obj *const file = kw_pdf_is_pin(ctx, named) ? pdf_dict_get(ctx, named, PDF_NAME(FS)) : named;
         return pdf_is_embedded_file(ctx, file) ? kw_pdf_new_attachment(ctx, file) : nullptr;
     });
 }
 
 bool kw_pdf_lists_file(fz_context *ctx, pdf_document *pdf, pdf_obj *file)
 {
-    pdf_obj *files = loadFiles(ctx, pdf);
-    bool listed = false;
-    for (int i = 0; i < pdf_dict_len(ctx, files); ++i)
-        listed |= pdf_resolve_indirect(ctx, pdf_dict_get_val(ctx, files, i))
-            == pdf_resolve_indirect(ctx, file);
-    pdf_drop_obj(ctx, files);
-    return listed;
+    return withListed(ctx, pdf, [=](pdf_obj *files) {
+        bool listed = false;
+        for (int i = 0; i < pdf_array_len(ctx, files); ++i)
+            listed |= pdf_resolve_indirect(ctx, pdf_array_get(ctx, files, i))
+                == pdf_resolve_indirect(ctx, file);
+        return listed;
+    });
 }
 
 void kw_pdf_add_attachment(fz_context *ctx, pdf_document *pdf, kwpw_attachment *attachment, int conflict)
@@ -233,10 +285,26 @@ void kw_pdf_add_attachment(fz_context *ctx, pdf_document *pdf, kwpw_attachment *
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+// The page to which the file at that place is pinned, or 0.
+static int pageOfPin(fz_context *ctx, pdf_document *pdf, int position)
+{
+    return withListed(ctx, pdf, [=](pdf_obj *files) {
+        int found = 0;
+        addPins(ctx, pdf, files);
+        const pdf_obj *const wanted = pdf_resolve_indirect(ctx, pdf_array_get(ctx, files, position));
+        eachPin(ctx, pdf, [=, &found](pdf_obj *file, int page) {
+            found = !found && pdf_resolve_indirect(ctx, file) == wanted ? page : found;
+        });
+        return found;
+    });
+}
+
 int kw_pdf_remove_attachment(fz_context *ctx, pdf_document *pdf, int position)
 {
     return kw_with(ctx, loadFiles(ctx, pdf), pdf_drop_obj, [=](pdf_obj *files) {
         pdf_obj *key = position < 0 ? nullptr : pdf_dict_get_key(ctx, files, position);
+        if (const int page = key || position < 0 ? 0 : pageOfPin(ctx, pdf, position))
+            ofd_throw(ctx, OFD_ERROR_GENERIC, "附件附在第 %d 页上，请在“批注”中删除", page);
         if (!key)
             return int(OFD_ERROR_GENERIC);
         pdf_dict_del(ctx, files, key);

@@ -1,7 +1,6 @@
 #include "engine/pdf/covered_text.h"
 
 #include "engine/fitz/errors.h"
-#include "engine/fitz/font_rules.h"
 #include "engine/ofd/read/open.h"
 #include "engine/pdf/letters.h"
 #include "engine/pdf/masks.h"
@@ -21,13 +20,19 @@ bool isDigit(char32_t letter) { return letter < 0x80 && isdigit(int(letter)); }
 
 bool isChinese(char32_t letter) { return letter >= 0x3000; }
 
+// Without accents, which may have been drawn by themselves.
 void addLetter(std::u32string *letters, int code)
 {
-    uint32_t typed[kw_most_typed_letters];
-    for (int i = 0, count = kw_typed_letters(code, typed); i < count; ++i) {
-        const char32_t letter = char32_t(ofd_folded_letter(int(typed[i])));
-        if (letter && ucdn_get_general_category(letter) <= UCDN_GENERAL_CATEGORY_NO) // else it is a sign
-            *letters += letter;
+    const auto isMark = [](uint32_t one) {
+        return ucdn_get_general_category(one) == UCDN_GENERAL_CATEGORY_MN;
+    };
+    int folded[ofd_most_folded];
+    for (int i = 0, count = ofd_folded_letters(code, folded); i < count; ++i) {
+        uint32_t letter = uint32_t(folded[i]), rest = 0, mark = 0;
+        while (ucdn_decompose(letter, &rest, &mark) && isMark(mark))
+            letter = rest;
+        if (ucdn_get_general_category(letter) <= UCDN_GENERAL_CATEGORY_NO && !isMark(letter)) // else a sign
+            *letters += char32_t(letter);
     }
 }
 

@@ -50,13 +50,11 @@ pdf_obj *addForm(fz_context *ctx, pdf_document *pdf, fz_rect bounds, fz_display_
     return form;
 }
 
-// Nothing else is drawn on the page.
-void show(fz_context *ctx, pdf_page *page, fz_display_list *list)
+void show(fz_context *ctx, pdf_page *page, pdf_obj *form)
 {
     const fz_rect bounds = pdf_bound_page(ctx, page);
     const fz_matrix at = fz_concat(
         fz_make_matrix(1, 0, 0, -1, bounds.x0, bounds.y1), kw_pdf_to_document(ctx, page));
-    pdf_obj *form = addForm(ctx, page->doc, bounds, list);
     fz_buffer *text = nullptr;
     fz_var(text);
     fz_try(ctx)
@@ -68,11 +66,7 @@ void show(fz_context *ctx, pdf_page *page, fz_display_list *list)
         pdf_obj *resources = pdf_dict_put_dict(ctx, page->obj, PDF_NAME(Resources), 1);
         pdf_dict_put(ctx, pdf_dict_put_dict(ctx, resources, PDF_NAME(XObject), 1), PDF_NAME(Page), form);
     }
-    fz_always(ctx)
-    {
-        fz_drop_buffer(ctx, text);
-        pdf_drop_obj(ctx, form);
-    }
+    fz_always(ctx) fz_drop_buffer(ctx, text);
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
@@ -144,7 +138,8 @@ void cutMasked(fz_context *ctx, pdf_page *page, const Masks *masks)
     fz_try(ctx)
     {
         removeAnnots(ctx, page, masks);
-        show(ctx, page, list);
+        kw_with(ctx, addForm(ctx, page->doc, pdf_bound_page(ctx, page), list), pdf_drop_obj,
+            [=](pdf_obj *form) { show(ctx, page, form); });
         kw_pdf_forget_copies(ctx, page->doc, page->obj);
         kw_pdf_set_redacted(page->doc);
     }
@@ -209,6 +204,17 @@ void forgetInField(fz_context *ctx, const kw_covered_text &covered, int page, pd
 }
 
 } // namespace
+
+void kw_pdf_show_form(fz_context *ctx, pdf_document *pdf, int at, pdf_obj *form)
+{
+    kw_with(
+        ctx, pdf_load_page(ctx, pdf, at),
+        [](fz_context *c, pdf_page *page) { fz_drop_page(c, &page->super); },
+        [=](pdf_page *page) {
+            show(ctx, page, form);
+            pdf_dict_del(ctx, page->obj, PDF_NAME(Group));
+        });
+}
 
 bool kw_pdf_cut_masked(fz_context *ctx, pdf_document *pdf, int at)
 {

@@ -11,6 +11,9 @@
 // in which drawings, fonts and hidden layers tell of what they draw. Links, fields and annotations beside the
 // masks stay. A page without masks stays as it is; then the answer is false. Raises.
 bool kw_pdf_cut_masked(fz_context *ctx, pdf_document *pdf, int at);
+// From now on the page (from 0) shows the form, and nothing else below its annotations. The form has the size
+// of the page as it is shown, from 0, 0 upwards.
+void kw_pdf_show_form(fz_context *ctx, pdf_document *pdf, int at, pdf_obj *form);
 // Takes from the annotations of these pages what is `covered` (covered_text.h). `pages`: where they stood in
 // the source, from 1.
 void kw_pdf_forget_covered(fz_context *ctx, pdf_document *pdf, int first, const std::vector<int> &pages,

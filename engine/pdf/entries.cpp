@@ -15,7 +15,7 @@ struct row {
 // The numbers are sections of ISO 32000-2.
 const row rows[] = {
     // 7.7.2
-    { KIND_CATALOG, "Pages", USE_APART, KIND_PAGE_TREE },
+    { KIND_CATALOG, "Pages", USE_APART, KIND_DATA },
     { KIND_CATALOG, "AcroForm", USE_APART, KIND_DATA },
     { KIND_CATALOG, "OCProperties OutputIntents Collection", USE_SHOWS, KIND_INK },
     { KIND_CATALOG, "Names", USE_SHOWS, KIND_NAMES },
@@ -45,10 +45,6 @@ const row rows[] = {
     { KIND_EVENTS, "*", USE_SHOWS, KIND_ACTION },
 
     // 7.7.3
-    { KIND_PAGE_TREE, "Kids", USE_SHOWS, KIND_PAGE_TREE },
-    { KIND_PAGE_TREE, "Resources", USE_SHOWS, KIND_RESOURCES },
-    { KIND_PAGE_TREE, "Parent Type", USE_DESCRIBES, KIND_DATA },
-    { KIND_PAGE_TREE, "*", USE_SHOWS, KIND_DATA },
     { KIND_PAGE, "Contents", USE_SHOWS, KIND_DRAWING },
     { KIND_PAGE, "Resources", USE_APART, KIND_RESOURCES },
     { KIND_PAGE, "Annots", USE_APART, KIND_ANNOT },
@@ -210,15 +206,10 @@ kw_pdf_kind kw_pdf_kind_of(fz_context *ctx, kw_pdf_kind stated, pdf_obj *object)
 
 pdf_obj *kw_pdf_own_resources(fz_context *ctx, const kw_pdf_part &part)
 {
-    switch (part.kind) {
-    case KIND_PAGE:
+    if (part.kind == KIND_PAGE)
         return pdf_dict_get_inheritable(ctx, part.object, PDF_NAME(Resources));
-    case KIND_DRAWING:
-    case KIND_FONT:
-        return pdf_dict_get(ctx, part.object, PDF_NAME(Resources));
-    default:
-        return nullptr;
-    }
+    const bool may = part.kind == KIND_DRAWING || part.kind == KIND_FONT;
+    return may ? pdf_dict_get(ctx, part.object, PDF_NAME(Resources)) : nullptr;
 }
 
 bool kw_pdf_part_walk::isNew(int number, kw_pdf_kind kind)

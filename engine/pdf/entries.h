@@ -26,7 +26,6 @@ enum kw_pdf_kind { // of dictionaries, and of lists of them
     KIND_OTHER_FORM, // that some programs show in place of the pages: its parts by name
     KIND_NAMES,      // trees of them
     KIND_WISHES,     // how the document wants to be shown
-    KIND_PAGE_TREE,
     KIND_PAGE,
     KIND_ANNOT,
     KIND_FIELD, // has all that annotations have, too

@@ -21,7 +21,7 @@ struct Span {
     fz_point step, direction; // for a letter as wide as its size; the same with a length of 1
     float size;
     fz_rect reach;
-    bool vertical;
+    bool vertical, mirrored;
 };
 
 float along(fz_point direction, fz_point step) { return direction.x * step.x + direction.y * step.y; }
@@ -65,7 +65,7 @@ Span readSpan(fz_context *ctx, const fz_text_span *span, fz_matrix ctm)
     return { step, fz_normalize_vector(step), height * fz_matrix_expansion(matrix),
         { std::min(up.x * top, up.x * bottom), std::min(up.y * top, up.y * bottom),
             std::max(up.x * top, up.x * bottom), std::max(up.y * top, up.y * bottom) },
-        vertical };
+        vertical, matrix.a * matrix.d - matrix.b * matrix.c > 0 };
 }
 
 // But for those between the stem of a Mongolian word and its ending, which choose the shapes of both.
@@ -95,8 +95,24 @@ bool goesOn(const Span &span, fz_point step, bool fromRight)
         && (fromRight || std::fabs(along(direction, step)) <= furthest);
 }
 
+// Logos have mirrored letters, whose room is read like that of the others.
+bool goesOnMirrored(const kw_letters &letters, const Span &span, fz_point to)
+{
+    if (!span.mirrored || letters.lines.empty())
+        return false;
+    const fz_point end = letters.all.back().to, direction = letters.lines.back().direction;
+    return along(span.direction, direction) < -0.999f
+        && std::fabs(along(direction, { to.x - end.x, to.y - end.y })) < span.size / 4;
+}
+
 void add(LetterDevice *device, const Span &span, int code, fz_point from, fz_point to)
 {
+    if (goesOnMirrored(*device->letters, span, to)) {
+        Span seen = span;
+        seen.direction = { -span.direction.x, -span.direction.y };
+        seen.mirrored = false;
+        return add(device, seen, code, to, from);
+    }
     kw_letters &letters = *device->letters;
     device->fromRight = isReadFromRight(code, device->fromRight);
     bool begins = letters.lines.empty();

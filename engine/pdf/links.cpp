@@ -4,6 +4,7 @@
 #include "engine/ofd/read/outline.h"
 #include "engine/ofd/read/page.h"
 #include "engine/mupdf/open_pages.h"
+#include "engine/pdf/attachments.h"
 #include "engine/pdf/copy_fields.h"
 
 #include <algorithm>
@@ -54,8 +55,9 @@ ofd_action *newAction(const fz_link *link, const fz_link_dest *place, int page)
 void addPins(fz_context *ctx, pdf_page *page, ofd_action **end)
 {
     for (pdf_annot *pin = pdf_first_annot(ctx, page); pin; pin = pdf_next_annot(ctx, pin)) {
-        pdf_obj *const file = pdf_dict_get(ctx, pdf_annot_obj(ctx, pin), PDF_NAME(FS));
-        if (pdf_annot_type(ctx, pin) != PDF_ANNOT_FILE_ATTACHMENT || !pdf_is_indirect(ctx, file)
+        pdf_obj *const annot = pdf_annot_obj(ctx, pin), *const file = pdf_dict_get(ctx, annot, PDF_NAME(FS));
+        const int id = pdf_to_num(ctx, pdf_is_indirect(ctx, file) ? file : annot);
+        if (!kw_pdf_is_pin(ctx, annot) || !id
             || pdf_annot_flags(ctx, pin) & (PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW))
             continue;
         const fz_rect area = pdf_bound_annot(ctx, pin);
@@ -63,7 +65,7 @@ void addPins(fz_context *ctx, pdf_page *page, ofd_action **end)
         (*end)->kind = KWPW_ACTION_GOTOA;
         (*end)->event = KWPW_EVENT_CLICK;
         (*end)->area = area;
-        (*end)->attach_id = pdf_to_num(ctx, file);
+        (*end)->attach_id = id;
         end = &(*end)->next;
     }
 }

@@ -1,8 +1,8 @@
 #include "engine/pdf/lost_pages.h"
 
+#include "engine/fitz/below.h"
 #include "engine/fitz/errors.h"
 #include "engine/mupdf/lost_content.h"
-#include "engine/pdf/leftover.h"
 
 #include <algorithm>
 #include <set>

@@ -528,6 +528,12 @@ ofd_action *kw_links_beside_masks(fz_context *ctx, fz_document *doc, fz_page *pa
     return first;
 }
 
+void kw_run_as_picture(fz_context *ctx, fz_display_list *list, fz_device *device)
+{
+    kw_with_new<std::vector<fz_rect>>(
+        ctx, [=](std::vector<fz_rect> *none) { runPicture(ctx, list, device, fz_identity, none); });
+}
+
 void kw_run_page_out(
     fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields, bool annots)
 {

@@ -12,7 +12,6 @@
 #include "engine/pdf/fields.h"
 #include "engine/pdf/links.h"
 #include "engine/pdf/page_labels.h"
-#include "engine/pdf/leftover.h"
 #include "engine/pdf/lost_pages.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/save.h"
@@ -475,25 +474,10 @@ void mendPageCount(fz_context *ctx, pdf_document *pdf)
         pdf_set_int(ctx, count, real); // in memory alone: this is no change of the document
 }
 
-// What was read of a protected document before its password was known has cipher in place of texts.
-void forgetCipher(fz_context *ctx, pdf_document *pdf)
-{
-    for (int i = pdf->num_incremental_sections; pdf->crypt && i < pdf->num_xref_sections; ++i)
-        for (pdf_xref_subsec *part = pdf->xref_sections[i].subsec; part; part = part->next)
-            for (pdf_xref_entry *entry = part->table; entry < part->table + part->len; ++entry) {
-                // A repair has corrected the lengths of streams, and somebody holds what has several owners.
-                if (!entry->obj || entry->stm_ofs || entry->stm_buf || pdf_obj_refs(ctx, entry->obj) > 1)
-                    continue;
-                pdf_drop_obj(ctx, entry->obj);
-                entry->obj = nullptr;
-            }
-}
-
 } // namespace
 
 void kw_pdf_mend_opened(fz_context *ctx, pdf_document *pdf)
 {
-    forgetCipher(ctx, pdf);
     kw_pdf_find_cut_off(ctx, pdf);
     mendPageCount(ctx, pdf);
     kw_pdf_read_layers(ctx, pdf);

@@ -1,9 +1,9 @@
 #include "engine/pdf/replaced.h"
 
+#include "engine/fitz/below.h"
 #include "engine/fitz/errors.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/pdf/annot_parts.h"
-#include "engine/pdf/leftover.h"
 
 #include <algorithm>
 #include <cstring>

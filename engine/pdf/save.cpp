@@ -8,7 +8,6 @@
 #include "engine/mupdf/document_state.h"
 #include "engine/pdf/asked_resources.h"
 #include "engine/pdf/cut_fonts.h"
-#include "engine/pdf/leftover.h"
 #include "engine/pdf/lost_pages.h"
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/pages.h"
@@ -20,10 +19,26 @@
 
 namespace {
 
+void copyBytes(fz_context *ctx, pdf_document *pdf, fz_output *out, int64_t offset, int64_t length)
+{
+    const int file = kw_steady_descriptor(pdf->file);
+    if (file >= 0)
+        return kw_write_from_file(ctx, out, file, offset, size_t(length));
+    unsigned char block[1 << 14];
+    fz_seek(ctx, pdf->file, offset, SEEK_SET);
+    while (length > 0) {
+        const size_t got = fz_read(ctx, pdf->file, block, size_t(std::min<int64_t>(length, sizeof block)));
+        if (!got)
+            ofd_throw(ctx, OFD_ERROR_GENERIC, "the document's file ends early");
+        fz_write_data(ctx, out, block, got);
+        length -= int64_t(got);
+    }
+}
+
 void copyOriginal(fz_context *ctx, pdf_document *pdf, fz_output *out)
 {
     fz_seek(ctx, pdf->file, 0, SEEK_END);
-    kw_pdf_copy_bytes(ctx, pdf, out, 0, fz_tell(ctx, pdf->file));
+    copyBytes(ctx, pdf, out, 0, fz_tell(ctx, pdf->file));
 }
 
 struct SignedParts {
@@ -79,7 +94,7 @@ void append(fz_context *ctx, pdf_document *pdf, fz_output *out)
             ? kw_pdf_change_since(ctx, pdf, end, &first, same)
             : 0;
         if (table)
-            kw_pdf_copy_bytes(ctx, pdf, out, 0, end);
+            copyBytes(ctx, pdf, out, 0, end);
         else
             copyOriginal(ctx, pdf, out);
         kw_pdf_append_used(ctx, pdf, out, table ? table : pdf->startxref, first, same);
@@ -149,7 +164,8 @@ void checkPages(fz_context *ctx, pdf_document *pdf)
         ofd_throw(ctx, OFD_ERROR_DAMAGED, "文件已损坏，保存会丢失页面，请导出为新的文件");
 }
 
-void writeAnew(fz_context *ctx, pdf_document *pdf, fz_output *out, bool renumber)
+// `as_stored`: streams that no filter packs stay so, where the file is in good order.
+void writeAnew(fz_context *ctx, pdf_document *pdf, fz_output *out, bool renumber, bool as_stored = false)
 {
     if (pdf->file) {
         checkPages(ctx, pdf);
@@ -158,7 +174,8 @@ void writeAnew(fz_context *ctx, pdf_document *pdf, fz_output *out, bool renumber
     restoreProtection(ctx, pdf);
     pdf_write_options options = pdf_default_write_options;
     options.do_garbage = renumber ? 2 : 1;
-    options.do_compress = options.do_compress_images = options.do_compress_fonts = 1;
+    options.do_compress = !(as_stored && pdf->file && kw_pdf_is_in_order(ctx, pdf));
+    options.do_compress_images = options.do_compress_fonts = options.do_compress;
     kw_pdf_write_anew(ctx, pdf, out, &options);
 }
 
@@ -179,8 +196,7 @@ void writeDocument(fz_context *ctx, pdf_document *pdf, fz_output *out)
         return append(ctx, pdf, out);
     if (pdf->file && kw_pdf_is_signed(ctx, pdf))
         ofd_throw(ctx, OFD_ERROR_DAMAGED, "文件已损坏，保存会使其签章失效");
-    if (!pdf->file || !kw_pdf_write_leftover(ctx, pdf, out))
-        writeAnew(ctx, pdf, out, false); // the document goes on being used
+    writeAnew(ctx, pdf, out, false, true); // the document goes on being used
 }
 
 void checkSteady(fz_context *ctx, const pdf_document *pdf)

@@ -13,7 +13,7 @@ bool kw_pdf_delete_for_good(fz_context *ctx, pdf_document *pdf);
 
 // Over the file or into a new one. Changes stand behind the old bytes, which is quick and leaves what was
 // signed readable. After something was deleted for good, or words of the file were replaced (replaced.h),
-// only what is still used is copied (leftover.h).
+// only what is still used is written.
 void kw_pdf_replace_file(fz_context *ctx, pdf_document *pdf, const char *path);
 fz_buffer *kw_pdf_write_to_buffer(fz_context *ctx, pdf_document *pdf);
 fz_stream *kw_pdf_write_to_stream(fz_context *ctx, pdf_document *pdf); // for files of any size

@@ -7,7 +7,6 @@
 #include "engine/pdf/asked_resources.h"
 #include "engine/pdf/cut_fonts.h"
 #include "engine/pdf/make_pdf.h"
-#include "engine/pdf/written_drawing.h"
 
 #include <set>
 
@@ -22,8 +21,6 @@ struct kw_pdf_sheets {
     kw_pdf_shown_codes shown;
     pdf_graft_map *grafted = nullptr; // what was imported
     kw_pdf_part_walk walk;            // through that
-    kw_pdf_part_walk layered;         // through the document: what had its layers taken out
-    bool keeps_layers = false;        // some of that, for it could not be written
     pdf_document *between = nullptr;  // where forms lose what they don't ask for
     pdf_graft_map *to_between = nullptr;
     fz_rect bounds = {};          // of the sheet
@@ -33,7 +30,6 @@ struct kw_pdf_sheets {
 
 namespace {
 
-const char onPaper[] = "Print";
 const int64_t nowhere = -1; // an offset
 
 void holdBack(fz_context *ctx, kw_pdf_sheets *sheets, pdf_obj *object)
@@ -204,39 +200,6 @@ void goBetween(fz_context *ctx, kw_pdf_sheets *sheets)
     sheets->grafted = nullptr;
 }
 
-// Forms that the part leads to draw what their layers show, and no more.
-void takeLayersOut(fz_context *ctx, kw_pdf_sheets *sheets, pdf_document *pdf, const kw_pdf_part &drawn)
-{
-    if (sheets->keeps_layers)
-        ofd_throw(ctx, OFD_ERROR_GENERIC, "layers cannot be taken out of a drawing");
-    sheets->keeps_layers = true;
-    sheets->layered.open.assign(1, drawn);
-    kw_pdf_find_part(ctx, &sheets->layered, [=](const kw_pdf_part &part) {
-        if (part.kind != KIND_DRAWING || !pdf_is_stream(ctx, part.object))
-            return false;
-        pdf_obj *const copy = pdf_graft_mapped_object(ctx, sheets->to_between, part.object);
-        fz_buffer *content = nullptr;
-        fz_var(content);
-        fz_try(ctx)
-        {
-            pdf_dict_del(ctx, copy, PDF_NAME(OC));
-            if (!pdf_name_eq(ctx, pdf_dict_get(ctx, part.object, PDF_NAME(Subtype)), PDF_NAME(Image))) {
-                content = kw_pdf_write_drawing(
-                    ctx, pdf, { part.object, part.resources, kw_pdf_drawing::Form, onPaper });
-                pdf_update_stream(ctx, sheets->between, copy, content, 0);
-            }
-        }
-        fz_always(ctx)
-        {
-            fz_drop_buffer(ctx, content);
-            pdf_drop_obj(ctx, copy);
-        }
-        fz_catch(ctx) fz_rethrow(ctx);
-        return false;
-    });
-    sheets->keeps_layers = false;
-}
-
 // The resources without what the content does not ask for; a new reference.
 pdf_obj *newAskedBetween(fz_context *ctx, kw_pdf_sheets *sheets, pdf_obj *resources, fz_buffer *content)
 {
@@ -271,8 +234,7 @@ pdf_obj *newImported(fz_context *ctx, kw_pdf_sheets *sheets, pdf_obj *object)
 }
 
 // What the page's content asks for.
-pdf_obj *importResources(
-    fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *page, fz_buffer *content, bool layered)
+pdf_obj *importResources(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *page, fz_buffer *content)
 {
     pdf_obj *resources = kw_pdf_new_asked_resources(ctx, page->doc, { page->obj, KIND_PAGE }),
             *asked = nullptr, *imported = nullptr;
@@ -280,11 +242,8 @@ pdf_obj *importResources(
     fz_var(imported);
     fz_try(ctx)
     {
-        if (layered || kw_pdf_lists_unasked(ctx, page->doc, &sheets->walk, { resources, KIND_RESOURCES }))
+        if (kw_pdf_lists_unasked(ctx, page->doc, &sheets->walk, { resources, KIND_RESOURCES }))
             goBetween(ctx, sheets);
-        if (layered)
-            takeLayersOut(
-                ctx, sheets, page->doc, { resources, KIND_RESOURCES, pdf_page_resources(ctx, page) });
         if (sheets->between && resources)
             asked = newAskedBetween(ctx, sheets, resources, content);
         imported = newImported(ctx, sheets, asked ? asked : resources);
@@ -296,16 +255,6 @@ pdf_obj *importResources(
     }
     fz_catch(ctx) fz_rethrow(ctx);
     return imported;
-}
-
-// As it shows on paper: what layers hide stays behind.
-fz_buffer *newContent(fz_context *ctx, pdf_page *page, bool layered)
-{
-    if (layered)
-        return kw_pdf_write_drawing(ctx, page->doc,
-            { pdf_page_contents(ctx, page), pdf_page_resources(ctx, page), kw_pdf_drawing::Page, onPaper });
-    return kw_with(ctx, pdf_open_contents_stream(ctx, page->doc, pdf_page_contents(ctx, page)),
-        fz_drop_stream, [=](fz_stream *content) { return kw_read_drawing(ctx, content); });
 }
 
 struct probe_device {
@@ -370,7 +319,6 @@ pdf_obj *kw_pdf_draw_form(
 
 pdf_obj *kw_pdf_import_form(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *page, fz_matrix *toPage)
 {
-    const bool layered = pdf_count_layers(ctx, page->doc) > 0;
     sheets->imports = true;
     fz_rect box;
     pdf_page_transform(ctx, page, &box, toPage);
@@ -381,8 +329,9 @@ pdf_obj *kw_pdf_import_form(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *pa
     fz_var(form);
     fz_try(ctx)
     {
-        content = newContent(ctx, page, layered);
-        resources = importResources(ctx, sheets, page, content, layered);
+        content = kw_with(ctx, pdf_open_contents_stream(ctx, page->doc, pdf_page_contents(ctx, page)),
+            fz_drop_stream, [=](fz_stream *stream) { return kw_read_drawing(ctx, stream); });
+        resources = importResources(ctx, sheets, page, content);
         form = pdf_add_stream(ctx, sheets->maker.pdf, content, nullptr, 0);
         kw_pdf_make_form(ctx, form, resources, box);
     }
@@ -405,12 +354,8 @@ static bool isMadeUp(fz_context *ctx, const pdf_document *pdf, pdf_obj *looks)
         && made->table[number - made->start].type;
 }
 
-static pdf_obj *importLooks(fz_context *ctx, kw_pdf_sheets *sheets, pdf_document *pdf, pdf_obj *looks)
+static pdf_obj *importLooks(fz_context *ctx, kw_pdf_sheets *sheets, pdf_obj *looks)
 {
-    if (pdf_count_layers(ctx, pdf)) {
-        goBetween(ctx, sheets);
-        takeLayersOut(ctx, sheets, pdf, { looks, KIND_DRAWING });
-    }
     if (!sheets->between)
         return newImported(ctx, sheets, looks);
     pdf_obj *own = pdf_graft_mapped_object(ctx, sheets->to_between, looks), *form = nullptr;
@@ -428,9 +373,6 @@ static pdf_obj *importLooks(fz_context *ctx, kw_pdf_sheets *sheets, pdf_document
 pdf_obj *kw_pdf_import_annot(fz_context *ctx, kw_pdf_sheets *sheets, pdf_annot *annot, fz_matrix *toPage)
 {
     pdf_document *const pdf = pdf_annot_page(ctx, annot)->doc;
-    if (pdf_is_ocg_hidden(
-            ctx, pdf, nullptr, onPaper, pdf_dict_get(ctx, pdf_annot_obj(ctx, annot), PDF_NAME(OC))))
-        return nullptr;
     fz_rect box;
     pdf_page_transform(ctx, pdf_annot_page(ctx, annot), &box, toPage);
     pdf_obj *form = nullptr;
@@ -443,7 +385,7 @@ pdf_obj *kw_pdf_import_annot(fz_context *ctx, kw_pdf_sheets *sheets, pdf_annot *
         *toPage = fz_concat(pdf_annot_transform(ctx, annot), *toPage);
         if (pdf_is_stream(ctx, looks))
             form = isMadeUp(ctx, pdf, looks) ? pdf_graft_object(ctx, sheets->maker.pdf, looks)
-                                             : importLooks(ctx, sheets, pdf, looks);
+                                             : importLooks(ctx, sheets, looks);
         if (pdf_is_dict(ctx, form)) // not written yet; as looks it need not say what it is
             pdf_dict_put(ctx, form, PDF_NAME(Subtype), PDF_NAME(Form));
     }
@@ -526,6 +468,9 @@ bool kw_pdf_device_can_write(fz_context *ctx, fz_display_list *list)
                              fz_matrix, fz_colorspace *, const float *, float,
                              fz_color_params) { checkFonts(ctx, device, text); };
     device.clip_text = [](fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix, fz_rect) {
+        checkFonts(ctx, device, text);
+    };
+    device.ignore_text = [](fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix) {
         checkFonts(ctx, device, text);
     };
     device.fill_shade = [](fz_context *, fz_device *device, fz_shade *, fz_matrix, float, fz_color_params) {

@@ -16,9 +16,9 @@ bool kw_pdf_has_sheet(const kw_pdf_sheets *sheets);
 // matrix from the form to the page's points.
 pdf_obj *kw_pdf_draw_form(
     fz_context *ctx, kw_pdf_sheets *sheets, fz_display_list *list, fz_rect bounds, fz_matrix *toPage);
-// What stands on the page itself, as its document has it; of layers, what they show on paper.
+// What stands on a plain page itself (plain.h), as its document has it. Nothing knows of layers.
 pdf_obj *kw_pdf_import_form(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *page, fz_matrix *toPage);
-// An annotation or form field with its own looks; null when it has none, or its layer none.
+// An annotation or form field with its own looks; null when it has none.
 pdf_obj *kw_pdf_import_annot(fz_context *ctx, kw_pdf_sheets *sheets, pdf_annot *annot, fz_matrix *toPage);
 
 // Points from the sheet's top left corner. Nothing of the form shows beside the clip.

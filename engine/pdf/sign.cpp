@@ -9,31 +9,28 @@
 #include "engine/mupdf/document_state.h"
 #include "engine/mupdf/places.h"
 #include "engine/ofd/sign/verify.h"
-#include "engine/pdf/clear_drawings.h"
 #include "engine/pdf/copy_fields.h"
+#include "engine/pdf/drawn_anew.h"
 #include "engine/pdf/keep_looks.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
-#include "engine/pdf/sign_picture.h"
+#include "engine/pdf/sign_place.h"
 #include "engine/pdf/sign_records.h"
 #include "engine/pdf/sign_rights.h"
 
-#include <cstring>
+#include <algorithm>
 #include <ctime>
 #include <openssl/rand.h>
 #include <string_view>
 #include <sys/mman.h>
 #include <sys/stat.h>
+#include <utility>
 
 namespace {
 
-// The value dictionary is written with these marks, which are replaced once the file's length and the
-// signature are known. They are random, so that nothing else in the file looks like them.
-struct value_marks {
-    unsigned char contents[16];
-    int64_t ranges[3];
-    size_t room; // bytes for the signature
-};
+// Stand in the signature's value until the file's length is known.
+const int64_t unknownPlace = 1000000000;
+const std::string_view unknownRange = "0 1000000000 1000000000 1000000000";
 
 // Only plain values, for the functions that may raise.
 struct signing {
@@ -42,23 +39,11 @@ struct signing {
     const char *filter, *sub_filter, *program, *version;
     const unsigned char *picture;
     size_t picture_length;
-    value_marks marks;
+    der_bytes contents; // stands for the signature: its first bytes do so nowhere else in the file
     const char *password;
-    const char *refusal; // for the user, when it is his document that is in the way
+    const char *refusal;  // for the user, when it is his document that is in the way
+    char place[200] = ""; // there, with the rule that it breaks
 };
-
-value_marks newMarks(size_t room)
-{
-    value_marks marks = {};
-    RAND_bytes(marks.contents, sizeof marks.contents);
-    unsigned char digits[3][4];
-    RAND_bytes(digits[0], sizeof digits);
-    for (int i = 0; i < 3; ++i) // always ten digits
-        marks.ranges[i] = 1000000000
-            + (int64_t(digits[i][0]) << 20 | digits[i][1] << 12 | digits[i][2] << 4 | digits[i][3] >> 4);
-    marks.room = room;
-    return marks;
-}
 
 void refuse(fz_context *ctx, signing *job, const char *reason)
 {
@@ -66,39 +51,83 @@ void refuse(fz_context *ctx, signing *job, const char *reason)
     ofd_throw(ctx, OFD_ERROR_RESOURCE, "the document cannot be signed as it is");
 }
 
-// Whether the file says one thing, today and later: what the check asks of it, and of the first signature,
-// that all is well-formed. Many honest programs write slips into their drawings; later nobody may mend them.
-bool isSound(fz_context *ctx, pdf_document *pdf)
+// Whether the file says one thing, today and later: what the check asks of it. `isFirst`: nobody has signed
+// it yet.
+bool isSound(fz_context *ctx, pdf_document *pdf, bool isFirst)
 {
-    const bool isFirst = !kw_pdf_is_signed(ctx, pdf);
     return kw_pdf_can_append(ctx, pdf) && kw_pdf_has_proper_pages(ctx, pdf)
-        && kw_pdf_make_steady(ctx, pdf, isFirst)
-        && (isFirst ? kw_pdf_has_clear_drawings(ctx, pdf) : !kw_pdf_doubt_drawings(ctx, pdf).end_early);
+        && kw_pdf_make_steady(ctx, pdf, isFirst);
 }
 
-// Written anew, object by object, with the same looks. Ends the document.
-pdf_document *renew(fz_context *ctx, pdf_document *pdf, signing *job)
+pdf_document *openWritten(fz_context *ctx, fz_stream *file, const signing *job)
 {
-    const auto looks = new kw_pdf_page_looks;
-    fz_stream *file = nullptr;
+    return kw_with(ctx, file, fz_drop_stream,
+        [=](fz_stream *written) { return kw_pdf_open_stream(ctx, written, job->password); });
+}
+
+// What isn't plain, and can be drawn anew.
+void findOdd(fz_context *ctx, pdf_document *pdf, kw_pdf_oddities *odd)
+{
+    odd->clear();
+    kw_pdf_find_odd(ctx, pdf, odd);
+    odd->erase(std::remove_if(odd->begin(), odd->end(), [](const kw_pdf_odd &one) { return !one.drawing; }),
+        odd->end());
+}
+
+// Which thing on which page is in the way.
+void name(signing *job, const kw_pdf_oddities &odd)
+{
+    job->place[0] = 0;
+    if (!odd.empty())
+        snprintf(job->place, sizeof job->place, "（第 %d 页：%s）", odd[0].page, odd[0].rule.c_str());
+}
+
+// Written anew, object by object, with plain pages that look as the `original`. Ends the document.
+pdf_document *renew(
+    fz_context *ctx, pdf_document *original, pdf_document *pdf, kw_pdf_oddities *odd, signing *job)
+{
+    kw_pdf_oddities *const drawn = new kw_pdf_oddities;
     pdf_document *anew = nullptr;
-    fz_var(file);
     fz_var(anew);
     fz_try(ctx)
     {
         job->refusal = "文档中有不符合 PDF 标准的内容，签章后在其他程序中可能与现在显示的不同。"
                        "请用“处理”选项卡里的“PDF转OFD”转换，再在 OFD 文件上签章";
-        kw_pdf_clear_drawings(ctx, pdf, looks);
-        file = kw_pdf_write_anew_to_stream(ctx, pdf);
-        anew = kw_pdf_open_stream(ctx, file, job->password);
-        if (!isSound(ctx, anew) || kw_pdf_find_changed_look(ctx, anew, *looks))
+        for (const bool asPictures : { false, true }) {
+            name(job, *odd);
+            *drawn = *odd;
+            if (odd->empty())
+                break;
+            kw_pdf_draw_anew(ctx, original, pdf, *drawn, asPictures);
+            findOdd(ctx, pdf, odd);
+            int page = 0; // with several things that were drawn anew
+            bool same = true;
+            for (size_t i = 0; i < drawn->size() && !asPictures; ++i) {
+                same = (*drawn)[i].page == page ? same
+                                                : kw_pdf_looks_the_same(ctx, original, pdf, (*drawn)[i].page);
+                page = (*drawn)[i].page;
+                if (!same)
+                    odd->push_back((*drawn)[i]);
+            }
+        }
+        anew = openWritten(ctx, kw_pdf_write_anew_to_stream(ctx, pdf), job);
+        fz_empty_store(ctx); // it finds a font without a number by its entries, in whatever document
+        const bool sound = isSound(ctx, anew, true);
+        const auto different = std::find_if(drawn->begin(), drawn->end(), [=](const kw_pdf_odd &one) {
+            return !kw_pdf_looks_the_same(ctx, original, anew, one.page)
+                && !kw_pdf_looks_the_same(ctx, original, anew, one.page, true);
+        });
+        if (different != drawn->end())
+            odd->push_back(*different);
+        name(job, *odd);
+        if (!odd->empty() || !sound)
             refuse(ctx, job, job->refusal);
         job->refusal = nullptr;
+        name(job, {});
     }
     fz_always(ctx)
     {
-        delete looks;
-        fz_drop_stream(ctx, file);
+        delete drawn;
         pdf_drop_document(ctx, pdf);
     }
     fz_catch(ctx)
@@ -111,59 +140,44 @@ pdf_document *renew(fz_context *ctx, pdf_document *pdf, signing *job)
 
 pdf_document *openCopy(fz_context *ctx, pdf_document *pdf, signing *job)
 {
-    fz_stream *file = kw_pdf_write_to_stream(ctx, pdf);
-    pdf_document *copy = nullptr;
-    bool sound = false;
+    pdf_document *copy = openWritten(ctx, kw_pdf_write_to_stream(ctx, pdf), job);
+    kw_pdf_oddities *const odd = new kw_pdf_oddities;
     fz_var(copy);
-    fz_var(sound);
     fz_try(ctx)
     {
-        copy = kw_pdf_open_stream(ctx, file, job->password);
-        sound = isSound(ctx, copy);
-        if (!sound && kw_pdf_is_signed(ctx, copy))
+        const bool isFirst = !kw_pdf_is_signed(ctx, copy), sound = isSound(ctx, copy, isFirst);
+        if (!sound && !isFirst)
             refuse(ctx, job, "文件已损坏，修复后才能签章，而修复会使已有的签章失效");
+        if (isFirst)
+            findOdd(ctx, copy, odd);
+        if (!sound || !odd->empty())
+            copy = renew(ctx, pdf, std::exchange(copy, nullptr), odd, job);
     }
-    fz_always(ctx) fz_drop_stream(ctx, file);
+    fz_always(ctx) delete odd;
     fz_catch(ctx)
     {
         pdf_drop_document(ctx, copy);
         fz_rethrow(ctx);
     }
-    return sound ? copy : renew(ctx, copy, job);
+    return copy;
 }
 
-pdf_obj *addValue(fz_context *ctx, pdf_document *pdf, const signing *job)
+void fillValue(fz_context *ctx, pdf_obj *value, const signing *job)
 {
-    pdf_obj *value = pdf_add_new_dict(ctx, pdf, 10);
-    char *contents = nullptr;
-    fz_var(contents);
-    fz_try(ctx)
-    {
-        // Bytes that cannot be shown: MuPDF then writes them in hexadecimal.
-        contents = static_cast<char *>(fz_malloc(ctx, job->marks.room));
-        memset(contents, 0xff, job->marks.room);
-        memcpy(contents, job->marks.contents, sizeof job->marks.contents);
-        pdf_dict_put(ctx, value, PDF_NAME(Type), PDF_NAME(Sig));
-        pdf_obj *range = pdf_dict_put_array(ctx, value, PDF_NAME(ByteRange), 4);
-        pdf_array_push_int(ctx, range, 0);
-        for (const int64_t mark : job->marks.ranges)
-            pdf_array_push_int(ctx, range, mark);
-        pdf_dict_put_string(ctx, value, PDF_NAME(Contents), contents, job->marks.room);
-        pdf_dict_put_name(ctx, value, PDF_NAME(Filter), job->filter);
-        pdf_dict_put_name(ctx, value, PDF_NAME(SubFilter), job->sub_filter);
-        pdf_dict_put_date(ctx, value, PDF_NAME(M), time(nullptr));
-        pdf_obj *build = pdf_dict_put_dict(ctx, value, PDF_NAME(Prop_Build), 1);
-        pdf_obj *app = pdf_dict_put_dict(ctx, build, PDF_NAME(App), 2);
-        pdf_dict_put_name(ctx, app, PDF_NAME(Name), job->program);
-        pdf_dict_puts_drop(ctx, app, "REx", pdf_new_text_string(ctx, job->version));
-    }
-    fz_always(ctx) fz_free(ctx, contents);
-    fz_catch(ctx)
-    {
-        pdf_drop_obj(ctx, value);
-        fz_rethrow(ctx);
-    }
-    return value;
+    pdf_dict_put(ctx, value, PDF_NAME(Type), PDF_NAME(Sig));
+    pdf_obj *range = pdf_dict_put_array(ctx, value, PDF_NAME(ByteRange), 4);
+    pdf_array_push_int(ctx, range, 0);
+    for (int i = 0; i < 3; ++i)
+        pdf_array_push_int(ctx, range, unknownPlace);
+    pdf_dict_put_string(ctx, value, PDF_NAME(Contents), reinterpret_cast<const char *>(job->contents.data),
+        job->contents.size);
+    pdf_dict_put_name(ctx, value, PDF_NAME(Filter), job->filter);
+    pdf_dict_put_name(ctx, value, PDF_NAME(SubFilter), job->sub_filter);
+    pdf_dict_put_date(ctx, value, PDF_NAME(M), time(nullptr));
+    pdf_obj *build = pdf_dict_put_dict(ctx, value, PDF_NAME(Prop_Build), 1);
+    pdf_obj *app = pdf_dict_put_dict(ctx, build, PDF_NAME(App), 2);
+    pdf_dict_put_name(ctx, app, PDF_NAME(Name), job->program);
+    pdf_dict_puts_drop(ctx, app, "REx", pdf_new_text_string(ctx, job->version));
 }
 
 void addToForm(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
@@ -185,9 +199,7 @@ void addStamp(fz_context *ctx, pdf_document *pdf, const ofd_page_signature *stam
     pdf_page_obj_transform(ctx, page, &box, &toShown);
     const ofd_box part = { stamp->box.x + stamp->clip.x, stamp->box.y + stamp->clip.y, stamp->clip.w,
         stamp->clip.h };
-    const int turned = pdf_dict_get_inheritable(ctx, page, PDF_NAME(Rotate))
-        ? pdf_to_int(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(Rotate)))
-        : 0;
+    const int turned = pdf_to_int(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(Rotate)));
 
     unsigned char random[8];
     RAND_bytes(random, sizeof random);
@@ -195,9 +207,7 @@ void addStamp(fz_context *ctx, pdf_document *pdf, const ofd_page_signature *stam
     fz_snprintf(name, sizeof name, "quorel_%d_%02x%02x%02x%02x%02x%02x%02x%02x", stamp->page_id, random[0],
         random[1], random[2], random[3], random[4], random[5], random[6], random[7]);
 
-    pdf_obj *widget = pdf_add_new_dict(ctx, pdf, 12);
-    fz_try(ctx)
-    {
+    kw_with(ctx, pdf_add_new_dict(ctx, pdf, 12), pdf_drop_obj, [=](pdf_obj *widget) {
         const int printed = 4, locked = 128;
         pdf_dict_put(ctx, widget, PDF_NAME(Type), PDF_NAME(Annot));
         pdf_dict_put(ctx, widget, PDF_NAME(Subtype), PDF_NAME(Widget));
@@ -217,67 +227,42 @@ void addStamp(fz_context *ctx, pdf_document *pdf, const ofd_page_signature *stam
         pdf_array_push(ctx, kw_pdf_ensure_array(ctx, page, PDF_NAME(Annots)), widget);
         if (first)
             addToForm(ctx, pdf, widget);
-    }
-    fz_always(ctx) pdf_drop_obj(ctx, widget);
-    fz_catch(ctx) fz_rethrow(ctx);
+    });
 }
 
-// The file with the new signature's marks.
+// The file, with room for the signature.
 fz_stream *draft(fz_context *ctx, pdf_document *pdf, signing *job)
 {
     if (const char *refusal = kw_pdf_why_not_sign(ctx, pdf))
         refuse(ctx, job, refusal);
-    pdf_document *copy = openCopy(ctx, pdf, job);
-    pdf_obj *value = nullptr, *picture = nullptr;
-    fz_stream *file = nullptr;
-    fz_var(value);
-    fz_var(picture);
-    fz_try(ctx)
-    {
+    return kw_with(ctx, openCopy(ctx, pdf, job), pdf_drop_document, [=](pdf_document *copy) {
         if (!kw_pdf_is_signed(ctx, copy)) // who has signed already answers for the looks of today
             kw_pdf_keep_looks(ctx, pdf, copy);
         job->refusal = "操作签章图片外观失败！";
-        picture = kw_pdf_add_seal_picture(ctx, copy, job->picture, job->picture_length);
+        pdf_obj *const seal = kw_pdf_add_seal_picture(ctx, copy, job->picture, job->picture_length);
         job->refusal = nullptr;
-        value = addValue(ctx, copy, job);
-        for (size_t i = 0; i < job->stamp_count; ++i)
-            addStamp(ctx, copy, &job->stamps[i], value, picture, i == 0);
-        file = kw_pdf_write_to_stream(ctx, copy);
-    }
-    fz_always(ctx)
-    {
-        pdf_drop_obj(ctx, picture);
-        pdf_drop_obj(ctx, value);
-        pdf_drop_document(ctx, copy);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return file;
+        return kw_with(ctx, seal, pdf_drop_obj, [=](pdf_obj *picture) {
+            return kw_with(ctx, pdf_add_new_dict(ctx, copy, 10), pdf_drop_obj, [=](pdf_obj *value) {
+                fillValue(ctx, value, job);
+                for (size_t i = 0; i < job->stamp_count; ++i)
+                    addStamp(ctx, copy, &job->stamps[i], value, picture, i == 0);
+                return kw_pdf_write_to_stream(ctx, copy);
+            });
+        });
+    });
 }
 
-// Where the marks stand in the file: the Contents string with its brackets, and the four numbers.
-struct value_place {
-    size_t contents = 0, contents_length = 0, range = 0, range_length = 0;
-};
-
-bool findMarks(std::string_view file, const value_marks &marks, value_place *place)
+// Where the brackets of the signature stand. False when there are none.
+bool findContents(std::string_view file, const signing &job, size_t *begin, size_t *end)
 {
-    const std::string lower = kw_pdf_hexadecimal({ marks.contents, sizeof marks.contents });
-    std::string upper = lower, numbers = "0";
-    for (char &digit : upper)
-        digit = char(toupper(digit));
-    for (const int64_t mark : marks.ranges)
-        numbers += " " + std::to_string(mark);
-    size_t digits = file.rfind(upper);
-    if (digits == std::string_view::npos)
-        digits = file.rfind(lower);
-    place->range = file.rfind(numbers);
-    place->range_length = numbers.size();
-    if (digits == std::string_view::npos || digits == 0 || place->range == std::string_view::npos)
-        return false;
-    place->contents = digits - 1;
-    place->contents_length = 2 * marks.room + 2;
-    const size_t end = place->contents + place->contents_length;
-    return end <= file.size() && file[place->contents] == '<' && file[end - 1] == '>';
+    std::string mark = kw_pdf_hexadecimal({ job.contents.data, 16 });
+    size_t digits = file.rfind(mark);
+    std::transform(mark.begin(), mark.end(), mark.begin(), toupper);
+    digits = digits == file.npos ? file.rfind(mark) : digits;
+    *begin = digits - 1;
+    *end = digits + 2 * job.contents.size + 1;
+    return digits != file.npos && digits && *end <= file.size() && file[*begin] == '<'
+        && file[*end - 1] == '>';
 }
 
 int digestAndSign(ofd_provider *provider, const ofd_sign_request &request, const byte_source &data, bool sm2,
@@ -305,7 +290,7 @@ der_bytes pictureOf(const ofd_provider &provider, const ofd_sign_request &reques
     return ses_read_picture(der_from(request.seal), &type, &picture) ? picture : der_bytes();
 }
 
-int refused(ofd_provider *provider, const char *reason)
+int refused(ofd_provider *provider, const std::string &reason)
 {
     provider->message = reason;
     return OFD_ERROR_GENERIC;
@@ -332,16 +317,9 @@ public:
     MappedFile(const MappedFile &) = delete;
     MappedFile &operator=(const MappedFile &) = delete;
 
-    // Gives them piece by piece, and lets go of each: a document may be larger than the memory.
-    void read(size_t begin, size_t end, const byte_sink &sink) const
+    der_bytes part(size_t begin, size_t end) const
     {
-        const size_t length = 1 << 23;
-        while (begin < end) {
-            const size_t piece = begin / length * length, next = std::min(end, piece + length);
-            sink({ reinterpret_cast<const unsigned char *>(bytes.data()) + begin, next - begin });
-            madvise(const_cast<char *>(bytes.data()) + piece, next - piece, MADV_DONTNEED);
-            begin = next;
-        }
+        return { reinterpret_cast<const unsigned char *>(bytes.data()) + begin, end - begin };
     }
     void put(size_t place, const std::string &text) const
     {
@@ -351,34 +329,36 @@ public:
     std::string_view bytes; // none when it cannot be read
 };
 
-// Puts the signature where the marks are.
+// Puts the signature into its place.
 int signFile(const MappedFile &file, const signing &job, ofd_provider *provider,
     const ofd_sign_request &request, bool sm2)
 {
-    value_place place;
-    if (!findMarks(file.bytes, job.marks, &place))
+    size_t begin = 0, end = 0;
+    const size_t size = file.bytes.size(),
+                 place = findContents(file.bytes, job, &begin, &end) ? file.bytes.rfind(unknownRange, begin)
+                                                                     : file.bytes.npos;
+    if (place == file.bytes.npos)
         return refused(provider, "签名失败！");
-    const size_t size = file.bytes.size(), end = place.contents + place.contents_length;
-    std::string range = "0 " + std::to_string(place.contents) + " " + std::to_string(end) + " "
+    std::string range = "0 " + std::to_string(begin) + " " + std::to_string(end) + " "
         + std::to_string(size - end);
-    range.resize(place.range_length, ' ');
-    file.put(place.range, range);
+    range.resize(unknownRange.size(), ' ');
+    file.put(place, range);
     const byte_source data = [&](const byte_sink &sink) {
-        file.read(0, place.contents, sink);
-        file.read(end, size, sink);
+        sink(file.part(0, begin));
+        sink(file.part(end, size));
         return true;
     };
 
     std::string value;
     if (const int code = digestAndSign(provider, request, data, sm2, &value))
         return code;
-    if (value.size() > job.marks.room)
+    if (value.size() > job.contents.size)
         return refused(provider, "签章数据过长，签名失败！");
     kw_pdf_value_info info;
     if (const int code = kw_pdf_value_verify(job.sub_filter, der_from(value), data, {}, &info))
         return refused(provider, (std::string("签章组件返回的签名值无效：") + kw_verdict_text(code)).c_str());
-    value.resize(job.marks.room, '\0');
-    file.put(place.contents + 1, kw_pdf_hexadecimal(der_from(value)));
+    value.resize(job.contents.size, '\0');
+    file.put(begin + 1, kw_pdf_hexadecimal(der_from(value)));
     return 0;
 }
 
@@ -390,9 +370,7 @@ pdf_document *kw_pdf_open_stream(fz_context *ctx, fz_stream *stream, const char 
     fz_var(pdf);
     fz_try(ctx)
     {
-        pdf = pdf_open_document_with_stream(ctx, stream);
-        if (pdf_needs_password(ctx, pdf) && !pdf_authenticate_password(ctx, pdf, password))
-            ofd_throw(ctx, OFD_ERROR_WRONG_PASSWORD, "the document's password is not known");
+        pdf = kw_pdf_open_with_password(ctx, stream, password);
         kw_pdf_mend_opened(ctx, pdf);
     }
     fz_catch(ctx)
@@ -422,16 +400,19 @@ int kw_pdf_sign(fz_context *ctx, pdf_document *pdf, const std::string &password,
     const size_t room = !sm2   ? mostForCertificates
         : request.seal.empty() ? picture.size + besidesPicture
                                : request.seal.size() + besidesSeal;
+    std::string contents(room, '\xff'); // cannot be shown: MuPDF then writes it in hexadecimal
+    RAND_bytes(reinterpret_cast<unsigned char *>(&contents[0]), 16);
     signing job = { request.stamps.data(), request.stamps.size(), sm2 ? "GM.PkiLite" : "Adobe.PPKLite",
-        subFilter.c_str(), program.c_str(), maker.version.c_str(), picture.data, picture.size, newMarks(room),
-        password.c_str(), nullptr };
+        subFilter.c_str(), program.c_str(), maker.version.c_str(), picture.data, picture.size,
+        der_from(contents), password.c_str(), nullptr };
 
     fz_stream *file = nullptr;
     fz_var(file);
     fz_try(ctx) file = draft(ctx, pdf, &job);
     fz_catch(ctx) fz_warn(ctx, "cannot prepare the signature: %s", fz_caught_message(ctx));
-    const int code = file ? signFile(MappedFile(file), job, provider, request, sm2)
-                          : refused(provider, job.refusal ? job.refusal : "签名失败！");
+    const int code = file
+        ? signFile(MappedFile(file), job, provider, request, sm2)
+        : refused(provider, job.refusal ? std::string(job.refusal) + job.place : "签名失败！");
     if (code)
         fz_drop_stream(ctx, file);
     else
@@ -445,18 +426,13 @@ int kw_pdf_withdraw_signature(
     *file = nullptr;
     signing job = {};
     job.password = password.c_str();
-    pdf_document *copy = nullptr;
-    fz_var(copy);
-    fz_try(ctx)
-    {
-        copy = openCopy(ctx, pdf, &job);
+    fz_try(ctx) *file = kw_with(ctx, openCopy(ctx, pdf, &job), pdf_drop_document, [=](pdf_document *copy) {
         kw_pdf_remove_signature(ctx, copy, id);
         if (kw_pdf_delete_for_good(ctx, copy)) // no other signature needs the old bytes
             pdf_dict_del(
                 ctx, pdf_dict_getp(ctx, pdf_trailer(ctx, copy), "Root/AcroForm"), PDF_NAME(SigFlags));
-        *file = kw_pdf_write_to_stream(ctx, copy);
-    }
-    fz_always(ctx) pdf_drop_document(ctx, copy);
+        return kw_pdf_write_to_stream(ctx, copy);
+    });
     fz_catch(ctx) fz_warn(ctx, "cannot withdraw the signature: %s", fz_caught_message(ctx));
     return *file ? 0 : int(OFD_ERROR_GENERIC);
 }

@@ -3,7 +3,7 @@
 // that counts, never where it stands in the file: programs write objects anew without changing them.
 #include "engine/pdf/sign_changes.h"
 
-#include "engine/fitz/below.h"
+#include "engine/fitz/errors.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/pdf/beginning.h"
 #include "engine/pdf/entries.h"
@@ -11,14 +11,12 @@
 #include "engine/pdf/sign_looks.h"
 #include "engine/pdf/sign_records.h"
 #include "engine/pdf/sign_rights.h"
-#include "engine/pdf/two_faces.h"
+#include "engine/pdf/plain.h"
 
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <map>
 #include <set>
-#include <unordered_map>
 #include <unordered_set>
 
 namespace {
@@ -36,18 +34,15 @@ struct comparison {
     const kw_pdf_value_judge *judge;
     int64_t end;                   // of the old state
     bool same_file;                // the document is as its file is
-    bool same_tree;                // of pages
     bool draws_anew;               // programs are asked to draw fields from their values, and were not before
     std::unordered_set<int> pages; // only these are, whatever else calls itself one
     std::unordered_set<uint64_t> seen; // pairs that were found the same, or are being compared
     std::vector<uint64_t> fresh;       // since the last result
     std::vector<object_pair> open;     // still to be compared
     std::vector<pdf_obj *> held;
-    std::map<std::pair<int, int>, bool> streams; // whose bytes were compared
-    std::unordered_map<int, bool> packs;         // objects that pack others: whether they were touched
-    std::unordered_set<int> drawings;            // of the old state
-    std::unordered_set<int> own_drawings;        // of the field that is compared
-    name_set new_names;                          // of resources
+    std::unordered_set<int> drawings;     // of the old state
+    std::unordered_set<int> own_drawings; // of the field that is compared
+    name_set new_names;                   // of resources
     kw_pdf_sign_rights rights;
     // Object numbers, on the page that is compared. What is drawn anew has changed in nothing else.
     std::vector<int> comments, changed, drawn_anew;
@@ -63,42 +58,23 @@ int meaningOf(kw_pdf_use use)
 
 // ---- objects ----
 
-bool isTouched(fz_context *ctx, comparison *all, int number);
-
-// What it packs depends on all that its entries refer to: its length, its filters, where its objects begin.
-bool isPackTouched(fz_context *ctx, comparison *all, int number)
+bool isMoved(fz_context *ctx, const comparison *all, int number)
 {
-    const auto [known, isNew] = all->packs.try_emplace(number, true); // it may refer to what it packs
-    if (!isNew)
-        return known->second;
-    bool touched = isTouched(ctx, all, number);
-    if (!touched) {
-        pdf_obj *pack = pdf_load_object(ctx, all->now, number);
-        fz_var(touched);
-        fz_try(ctx) for (int i = 0; i < pdf_dict_len(ctx, pack) && !touched; ++i)
-        {
-            if (strcmp(pdf_to_name(ctx, pdf_dict_get_key(ctx, pack, i)), "Extends")
-                != 0) // another one of them
-                touched = kw_pdf_is_below(ctx, pdf_dict_get_val(ctx, pack, i), [&](pdf_obj *object) {
-                    const int referred = pdf_to_num(ctx, object);
-                    return referred && isTouched(ctx, all, referred);
-                });
-        }
-        fz_always(ctx) pdf_drop_obj(ctx, pack);
-        fz_catch(ctx) fz_rethrow(ctx);
-    }
-    return all->packs[number] = touched;
-}
-
-bool isTouched(fz_context *ctx, comparison *all, int number)
-{
-    if (!all->same_file || number >= pdf_xref_len(ctx, all->old))
-        return true;
-    const pdf_xref_entry *old = pdf_get_xref_entry(ctx, all->old, number),
+    const bool isOld = number < pdf_xref_len(ctx, all->old);
+    const pdf_xref_entry *old = isOld ? pdf_get_xref_entry(ctx, all->old, number) : nullptr,
                          *now = pdf_get_xref_entry(ctx, all->now, number);
     // The generation is a part of the key, where they are encrypted.
     return !old || !now || old->type != now->type || old->ofs != now->ofs || old->gen != now->gen
-        || old->num != now->num || (now->type == 'o' && isPackTouched(ctx, all, int(now->ofs)));
+        || old->num != now->num;
+}
+
+// What packs others depends on no other object: else the file has two readings (pdf_walk.cpp).
+bool isTouched(fz_context *ctx, const comparison *all, int number)
+{
+    if (!all->same_file || isMoved(ctx, all, number))
+        return true;
+    const pdf_xref_entry *now = pdf_get_xref_entry(ctx, all->now, number);
+    return now->type == 'o' && isMoved(ctx, all, int(now->ofs));
 }
 
 pdf_obj *inOldState(fz_context *ctx, comparison *all, pdf_obj *now)
@@ -107,49 +83,19 @@ pdf_obj *inOldState(fz_context *ctx, comparison *all, pdf_obj *now)
     return all->held.back() = pdf_new_indirect(ctx, all->old, pdf_to_num(ctx, now), pdf_to_gen(ctx, now));
 }
 
-// With all that it inherits.
-pdf_obj *oldVersionOf(fz_context *ctx, comparison *all, pdf_obj *now)
-{
-    int left = 100; // an object may stand above itself
-    for (pdf_obj *above = now; above && --left; above = pdf_dict_get(ctx, above, PDF_NAME(Parent)))
-        if (pdf_to_num(ctx, above) && isTouched(ctx, all, pdf_to_num(ctx, above)))
-            return pdf_to_num(ctx, now) ? inOldState(ctx, all, now) : now;
-    return now;
-}
-
-bool loadSameBytes(fz_context *ctx, comparison *all, int old, int now)
-{
-    fz_buffer *first = nullptr, *second = nullptr;
-    bool same = false;
-    fz_var(first);
-    fz_var(second);
-    fz_try(ctx)
-    {
-        first = pdf_load_raw_stream_number(ctx, all->old, old);
-        second = pdf_load_raw_stream_number(ctx, all->now, now);
-        same = first->len == second->len && memcmp(first->data, second->data, first->len) == 0;
-    }
-    fz_always(ctx)
-    {
-        fz_drop_buffer(ctx, first);
-        fz_drop_buffer(ctx, second);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return same;
-}
-
-bool sameBytes(fz_context *ctx, comparison *all, pdf_obj *older, pdf_obj *newer)
+bool sameBytes(fz_context *ctx, const comparison *all, pdf_obj *older, pdf_obj *newer)
 {
     const int old = pdf_to_num(ctx, older), now = pdf_to_num(ctx, newer);
     if (old == now && !isTouched(ctx, all, now)
         && pdf_dict_get_int(ctx, older, PDF_NAME(Length)) == pdf_dict_get_int(ctx, newer, PDF_NAME(Length)))
         return true;
-    const auto known = all->streams.find({ old, now });
-    if (known != all->streams.end())
-        return known->second;
-    const bool same = loadSameBytes(ctx, all, old, now);
-    all->streams[{ old, now }] = same;
-    return same;
+    return kw_with(
+        ctx, pdf_load_raw_stream_number(ctx, all->old, old), fz_drop_buffer, [=](fz_buffer *first) {
+            return kw_with(
+                ctx, pdf_load_raw_stream_number(ctx, all->now, now), fz_drop_buffer, [=](fz_buffer *second) {
+                    return first->len == second->len && !memcmp(first->data, second->data, first->len);
+                });
+        });
 }
 
 // Whoever signs may lock fields and comments: that shows nowhere.
@@ -164,16 +110,16 @@ bool differsInLocksAlone(fz_context *ctx, const object_pair &pair, pdf_obj *key)
     return !((pdf_dict_get_int(ctx, pair.old, key) ^ pdf_dict_get_int(ctx, pair.now, key)) & ~locks);
 }
 
-// An empty list of things that are asked for is as good as none. Else it may take the place of what holds
-// without it: of a page's resources for a drawing, or of a border.
+// An empty list is as good as none, but for what holds without it: a page's resources for a drawing, or a
+// border.
 bool isEmptyForNone(fz_context *ctx, kw_pdf_kind kind, pdf_obj *old, pdf_obj *now)
 {
-    static const kw_pdf_kind lists[] = { KIND_NAMES, KIND_WISHES, KIND_EVENTS, KIND_GROUND, KIND_LOOKS,
-        KIND_SIGNATURE, KIND_DRAWINGS, KIND_DRAWING, KIND_LETTERS, KIND_FONTS, KIND_STATES, KIND_COLOURS,
-        KIND_LAYERS };
+    static const kw_pdf_kind others[] = { KIND_RESOURCES, KIND_INK, KIND_DATA, KIND_MASK, KIND_COLOUR,
+        KIND_LAYER };
     pdf_obj *const one = old ? old : now;
-    return (!old || !now) && (pdf_is_dict(ctx, one) || pdf_is_array(ctx, one)) && !pdf_dict_len(ctx, one)
-        && !pdf_array_len(ctx, one) && std::find(std::begin(lists), std::end(lists), kind) == std::end(lists);
+    return (!old || !now) && std::count(std::begin(others), std::end(others), kind)
+        && (pdf_is_dict(ctx, one) || pdf_is_array(ctx, one)) && !pdf_dict_len(ctx, one)
+        && !pdf_array_len(ctx, one);
 }
 
 // Answers what can be told at once.
@@ -241,7 +187,9 @@ void joinPair(fz_context *ctx, comparison *all, object_pair *pair)
 
 bool sameValues(fz_context *ctx, pdf_obj *old, pdf_obj *now, kw_pdf_kind kind)
 {
-    const float unseen = 0.006f; // points: programs round places
+    const float unseen = 0.006f;                      // points: programs round places
+    if (pdf_is_int(ctx, old) && pdf_is_int(ctx, now)) // MuPDF compares the last 32 bits
+        return pdf_to_int64(ctx, old) == pdf_to_int64(ctx, now);
     return old == now
         || (kind == KIND_DATA && pdf_is_number(ctx, old) && pdf_is_number(ctx, now)
                 ? std::fabs(pdf_to_real(ctx, old) - pdf_to_real(ctx, now)) < unseen
@@ -252,7 +200,7 @@ bool sameValues(fz_context *ctx, pdf_obj *old, pdf_obj *now, kw_pdf_kind kind)
 int compareObjects(fz_context *ctx, comparison *all, object_pair pair)
 {
     const int old = pdf_to_num(ctx, pair.old), now = pdf_to_num(ctx, pair.now);
-    const bool names = pair.kind == KIND_DATA || pair.kind == KIND_ACTION || pair.kind == KIND_PAGE_TREE;
+    const bool names = pair.kind == KIND_DATA || pair.kind == KIND_ACTION;
     if (names && all->pages.count(now)) // it is compared itself
         return old == now ? 0 : meaningOf(pair.use);
     pair.kind = kw_pdf_kind_of(ctx, pair.kind, pair.now);
@@ -270,9 +218,8 @@ int compareObjects(fz_context *ctx, comparison *all, object_pair pair)
     const object_pair found = { objectOf(pair.old), objectOf(pair.now), pair.kind, pair.use };
     if ((pair.kind == KIND_DRAWING || pair.kind == KIND_LETTER) && old && found.old)
         (pair.use == USE_SHOWS ? all->drawings : all->own_drawings).insert(old);
-    const auto areBoth = [&](int (*is)(fz_context *, pdf_obj *)) {
-        return (found.old || found.now) && (!found.old || is(ctx, found.old))
-            && (!found.now || is(ctx, found.now));
+    const auto areBoth = [&](int (*is)(fz_context *, pdf_obj *)) { // what is missing is anything
+        return is(ctx, found.old ? found.old : found.now) && is(ctx, found.now ? found.now : found.old);
     };
     if (areBoth(pdf_is_dict))
         return isOtherLayer(ctx, pair, found.old) ? int(PDF_PAGES_CHANGED)
@@ -348,7 +295,7 @@ int judgeNewAnnot(fz_context *ctx, comparison *all, pdf_obj *annot)
     if (all->rights.takes_comments && !isWidget(ctx, annot) && !pdf_dict_get(ctx, annot, PDF_NAME(FT))) {
         const char *type = pdf_dict_get_name(ctx, annot, PDF_NAME(Subtype));
         if (!pdf_to_num(ctx, annot) || kw_pdf_entry_of(KIND_ANNOT_TYPES, type).use != USE_COMMENTS
-            || kw_pdf_is_two_faced_annot(ctx, annot))
+            || kw_pdf_is_one_sided(ctx, annot))
             return PDF_PAGES_CHANGED;
         if (!isNote(ctx, annot))
             all->comments.push_back(pdf_to_num(ctx, annot));
@@ -439,11 +386,10 @@ int compareField(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 
 bool asksForNewFont(fz_context *ctx, pdf_obj *fonts, pdf_obj *others, const char *looks)
 {
-    for (int i = 0; i < pdf_dict_len(ctx, others); ++i) {
-        pdf_obj *name = pdf_dict_get_key(ctx, others, i);
-        if (!pdf_dict_get(ctx, fonts, name) && strstr(looks, pdf_to_name(ctx, name)))
+    for (int i = 0; i < pdf_dict_len(ctx, others); ++i)
+        if (pdf_obj *name = pdf_dict_get_key(ctx, others, i);
+            !pdf_dict_get(ctx, fonts, name) && strstr(looks, pdf_to_name(ctx, name)))
             return true;
-    }
     return false;
 }
 
@@ -458,10 +404,11 @@ int compareForms(fz_context *ctx, comparison *all)
     const bool text = differs(PDF_NAME(DA), KIND_DATA)
         || pdf_dict_get_int(ctx, old, PDF_NAME(Q)) != pdf_dict_get_int(ctx, now, PDF_NAME(Q));
     const bool says = pdf_dict_get(ctx, now, PDF_NAME(DA)); // some signers take that away: nothing looks so
-    const bool resources = differs(PDF_NAME(DR), KIND_RESOURCES);
-    if (!text && !resources && pdf_dict_len(ctx, fonts) == pdf_dict_len(ctx, others))
-        return 0;
-    for (int i = 0; i < pdf_count_pages(ctx, all->now); ++i) {
+    const bool any = differs(PDF_NAME(DR), KIND_RESOURCES) || text;
+    const int count = any || pdf_dict_len(ctx, fonts) != pdf_dict_len(ctx, others)
+        ? pdf_count_pages(ctx, all->now)
+        : 0;
+    for (int i = 0; i < count; ++i) {
         pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, all->now, i), PDF_NAME(Annots));
         for (int k = 0; k < pdf_array_len(ctx, annots); ++k) {
             pdf_obj *annot = pdf_array_get(ctx, annots, k),
@@ -471,8 +418,9 @@ int compareForms(fz_context *ctx, comparison *all)
                 || (isField && drawsValues(ctx, all->now));
             pdf_obj *looks = own ? own : isField ? pdf_dict_get(ctx, old, PDF_NAME(DA)) : nullptr;
             if (looks
-                && ((text && (isDrawn || (!own && says))) || (resources && isDrawn)
-                    || (isDrawn && asksForNewFont(ctx, fonts, others, pdf_to_text_string(ctx, looks)))))
+                && ((text && !own && says)
+                    || (isDrawn
+                        && (any || asksForNewFont(ctx, fonts, others, pdf_to_text_string(ctx, looks))))))
                 return PDF_PAGES_CHANGED;
         }
     }
@@ -480,12 +428,6 @@ int compareForms(fz_context *ctx, comparison *all)
 }
 
 // ---- pages ----
-
-int compareAnnot(fz_context *ctx, comparison *all, pdf_obj *listed, pdf_obj *now)
-{
-    pdf_obj *old = all->same_file && listed == now ? oldVersionOf(ctx, all, now) : listed;
-    return isWidget(ctx, old) ? compareField(ctx, all, old, now) : compare(ctx, all, old, now, KIND_ANNOT);
-}
 
 // Signatures and comments may come, and fields may be filled in. Nothing may go or change its place: each one
 // covers those before it.
@@ -496,18 +438,17 @@ int compareAnnots(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
     for (int i = 0; i < pdf_array_len(ctx, now) && !(found & PDF_PAGES_CHANGED); ++i) {
         pdf_obj *before = pdf_array_get(ctx, old, place), *annot = pdf_array_get(ctx, now, i);
         const bool known = place < count && pdf_to_num(ctx, before) == pdf_to_num(ctx, annot);
-        found |= known ? compareAnnot(ctx, all, before, annot) : judgeNewAnnot(ctx, all, annot);
+        found |= !known             ? judgeNewAnnot(ctx, all, annot)
+            : isWidget(ctx, before) ? compareField(ctx, all, before, annot)
+                                    : compare(ctx, all, before, annot, KIND_ANNOT);
         place += known;
     }
-    const auto wasThere = [&](int number) { // one that comes once more is no new comment
-        for (int i = 0; i < count; ++i)
-            if (pdf_to_num(ctx, pdf_array_get(ctx, old, i)) == number)
-                return true;
-        return false;
-    };
-    return place == count && std::none_of(all->comments.begin(), all->comments.end(), wasThere)
-        ? found
-        : int(PDF_PAGES_CHANGED);
+    bool isAgain = false; // one that comes once more is no new comment
+    for (int i = 0; i < count; ++i)
+        isAgain = isAgain
+            || std::count(
+                all->comments.begin(), all->comments.end(), pdf_to_num(ctx, pdf_array_get(ctx, old, i)));
+    return place == count && !isAgain ? found : int(PDF_PAGES_CHANGED);
 }
 
 // What lies over the page, or no longer.
@@ -528,24 +469,23 @@ int compareLooks(fz_context *ctx, comparison *all, int page)
 // Programs write down what holds anyway.
 bool sameSheet(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 {
-    const auto inherited = [&](pdf_obj *page, pdf_obj *key) {
-        return pdf_dict_get_inheritable(ctx, page, key);
+    const auto box = [ctx](pdf_obj *page, pdf_obj *key) {
+        pdf_obj *own = pdf_dict_get_inheritable(ctx, page, key);
+        return own ? own : pdf_dict_get_inheritable(ctx, page, PDF_NAME(MediaBox));
     };
-    const auto shown = [&](pdf_obj *page) {
-        pdf_obj *box = inherited(page, PDF_NAME(CropBox));
-        return box ? box : inherited(page, PDF_NAME(MediaBox));
+    const auto turn = [ctx](pdf_obj *page) {
+        return pdf_to_int(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(Rotate)));
     };
-    return !compare(
-               ctx, all, inherited(old, PDF_NAME(MediaBox)), inherited(now, PDF_NAME(MediaBox)), KIND_INK)
-        && !compare(ctx, all, shown(old), shown(now), KIND_INK)
-        && pdf_to_int(ctx, inherited(old, PDF_NAME(Rotate)))
-        == pdf_to_int(ctx, inherited(now, PDF_NAME(Rotate)));
+    for (pdf_obj *key : { PDF_NAME(MediaBox), PDF_NAME(CropBox) })
+        if (compare(ctx, all, box(old, key), box(now, key), KIND_INK))
+            return false;
+    return turn(old) == turn(now);
 }
 
 int comparePage(fz_context *ctx, comparison *all, int number)
 {
     pdf_obj *now = pdf_lookup_page_obj(ctx, all->now, number),
-            *old = all->same_tree ? oldVersionOf(ctx, all, now) : pdf_lookup_page_obj(ctx, all->old, number);
+            *old = pdf_lookup_page_obj(ctx, all->old, number);
     if (!old || !now) // other programs may find it
         return PDF_PAGES_CHANGED;
     int found = compare(ctx, all, old, now, KIND_PAGE)
@@ -553,14 +493,11 @@ int comparePage(fz_context *ctx, comparison *all, int number)
             pdf_dict_get_inheritable(ctx, now, PDF_NAME(Resources)), KIND_RESOURCES);
     if (found & PDF_PAGES_CHANGED || (old != now && !sameSheet(ctx, all, old, now)))
         return PDF_PAGES_CHANGED;
-    pdf_obj *annots = pdf_dict_get(ctx, now, PDF_NAME(Annots)),
-            *before = pdf_dict_get(ctx, old, PDF_NAME(Annots));
-    if (before == annots && pdf_to_num(ctx, annots))
-        before = oldVersionOf(ctx, all, annots);
     all->comments.clear();
     all->changed.clear();
     all->drawn_anew.clear();
-    found |= compareAnnots(ctx, all, before, annots);
+    found |= compareAnnots(
+        ctx, all, pdf_dict_get(ctx, old, PDF_NAME(Annots)), pdf_dict_get(ctx, now, PDF_NAME(Annots)));
     return found & PDF_PAGES_CHANGED ? found : found | compareLooks(ctx, all, number);
 }
 
@@ -588,29 +525,19 @@ int compareOtherForms(fz_context *ctx, comparison *all)
 // Files may come, but none that was there may go or become another one.
 int compareFiles(fz_context *ctx, comparison *all, const char *tree)
 {
-    pdf_obj *name = pdf_new_name(ctx, tree), *old = nullptr, *now = nullptr;
-    int found = 0;
-    fz_var(old);
-    fz_var(now);
-    fz_var(found);
-    fz_try(ctx)
-    {
-        old = pdf_load_name_tree(ctx, all->old, name);
-        now = pdf_load_name_tree(ctx, all->now, name);
-        for (int i = 0; i < pdf_dict_len(ctx, old); ++i)
-            found |= compare(ctx, all, pdf_dict_get_val(ctx, old, i),
-                pdf_dict_get(ctx, now, pdf_dict_get_key(ctx, old, i)), KIND_DATA);
-        if (found || pdf_dict_len(ctx, old) != pdf_dict_len(ctx, now))
-            found |= PDF_ATTACHED | (all->rights.certifies ? PDF_PAGES_CHANGED : 0);
-    }
-    fz_always(ctx)
-    {
-        pdf_drop_obj(ctx, now);
-        pdf_drop_obj(ctx, old);
-        pdf_drop_obj(ctx, name);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return found;
+    return kw_with(ctx, pdf_new_name(ctx, tree), pdf_drop_obj, [=](pdf_obj *name) {
+        return kw_with(ctx, pdf_load_name_tree(ctx, all->old, name), pdf_drop_obj, [=](pdf_obj *old) {
+            return kw_with(ctx, pdf_load_name_tree(ctx, all->now, name), pdf_drop_obj, [=](pdf_obj *now) {
+                int found = 0;
+                for (int i = 0; i < pdf_dict_len(ctx, old); ++i)
+                    found |= compare(ctx, all, pdf_dict_get_val(ctx, old, i),
+                        pdf_dict_get(ctx, now, pdf_dict_get_key(ctx, old, i)), KIND_DATA);
+                return found || pdf_dict_len(ctx, old) != pdf_dict_len(ctx, now)
+                    ? found | PDF_ATTACHED | (all->rights.certifies ? PDF_PAGES_CHANGED : 0)
+                    : 0;
+            });
+        });
+    });
 }
 
 // Bookmarks may change, but a click on them must not bring to light what the signer has not seen.
@@ -618,7 +545,7 @@ int compareOutlines(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now
 {
     old = pdf_dict_get(ctx, old, PDF_NAME(Outlines));
     now = pdf_dict_get(ctx, now, PDF_NAME(Outlines));
-    return kw_pdf_shows_or_hides(ctx, now, KIND_OUTLINE) && compare(ctx, all, old, now, KIND_DATA)
+    return kw_pdf_shows_or_hides(ctx, now) && compare(ctx, all, old, now, KIND_DATA)
         ? PDF_CHANGED_OTHERWISE
         : 0;
 }
@@ -634,16 +561,13 @@ int compareSignature(fz_context *ctx, comparison *all, int id)
                  : compare(ctx, all, old, now, KIND_SIGNATURE);
 }
 
-int comparePages(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
+int comparePages(fz_context *ctx, comparison *all)
 {
     const int count = pdf_count_pages(ctx, all->now);
     int found = count == pdf_count_pages(ctx, all->old) ? 0 : PDF_PAGES_CHANGED;
     for (int i = 0; i < count && !found; ++i)
         if (const int number = pdf_to_num(ctx, pdf_lookup_page_obj(ctx, all->now, i)))
             all->pages.insert(number);
-    all->same_tree = all->same_file
-        && !compare(ctx, all, pdf_dict_get(ctx, old, PDF_NAME(Pages)),
-            pdf_dict_get(ctx, now, PDF_NAME(Pages)), KIND_PAGE_TREE);
     for (int i = 0; i < count && !(found & PDF_PAGES_CHANGED); ++i)
         found |= comparePage(ctx, all, i);
     return found;
@@ -668,7 +592,7 @@ int compareDocuments(fz_context *ctx, comparison *all, int id)
     all->draws_anew = drawsValues(ctx, all->old) != drawsValues(ctx, all->now);
     int found = sameProtection(ctx, all) ? 0 : PDF_PAGES_CHANGED;
     const auto go = [&](auto step) { found |= found & PDF_PAGES_CHANGED ? 0 : step(); };
-    go([&] { return comparePages(ctx, all, old, now); }); // first: all else only names them
+    go([&] { return comparePages(ctx, all); }); // first: all else only names them
     go([&] { return compareSignature(ctx, all, id); });
     go([&] { return compare(ctx, all, old, now, KIND_CATALOG); });
     go([&] { return asksForNewNames(ctx, all, all->drawings) ? int(PDF_PAGES_CHANGED) : 0; });
@@ -701,27 +625,21 @@ int kw_pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *passwor
     const bool edited = pdf_has_unsaved_changes(ctx, pdf);
     if (end >= pdf->file_size && !edited)
         return 0;
-    const auto all = new comparison{};
-    int found = PDF_PAGES_CHANGED;
-    all->now = pdf;
-    all->judge = &judge;
-    all->end = end;
-    all->same_file = !edited;
-    fz_var(found);
-    fz_try(ctx)
-    {
-        if (openOld(ctx, all, password)) {
-            kw_pdf_read_sign_rights(ctx, all->old, id, &all->rights);
-            found = compareDocuments(ctx, all, id) | (all->rights.certifies ? PDF_CERTIFIED : 0);
-        }
-    }
-    fz_always(ctx)
-    {
+    comparison *const made = new comparison{};
+    const auto drop = [](fz_context *context, comparison *all) {
         for (pdf_obj *each : all->held)
-            pdf_drop_obj(ctx, each);
-        pdf_drop_document(ctx, all->old);
+            pdf_drop_obj(context, each);
+        pdf_drop_document(context, all->old);
         delete all;
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return found;
+    };
+    return kw_with(ctx, made, drop, [&](comparison *all) {
+        all->now = pdf;
+        all->judge = &judge;
+        all->end = end;
+        all->same_file = !edited;
+        if (!openOld(ctx, all, password))
+            return int(PDF_PAGES_CHANGED);
+        kw_pdf_read_sign_rights(ctx, all->old, id, &all->rights);
+        return compareDocuments(ctx, all, id) | (all->rights.certifies ? PDF_CERTIFIED : 0);
+    });
 }

@@ -2,11 +2,7 @@
 
 #include "crypto/ses.h"
 #include "engine/fitz/alike.h"
-#include "engine/fitz/below.h"
 #include "engine/fitz/covered.h"
-#include "engine/fitz/font_list.h"
-#include "engine/fitz/share_work.h"
-#include "engine/mupdf/time_limit.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/sign/seal_picture.h"
 #include "engine/pdf/fields.h"
@@ -16,9 +12,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <cstdlib>
 #include <set>
-#include <utility>
 
 namespace {
 
@@ -114,6 +108,16 @@ bool isBlankBeside(const fz_pixmap *shown, fz_irect picture)
     return true;
 }
 
+// Draws an annotation or field.
+struct Drawn {
+    fz_context *ctx;
+    pdf_annot *annot;
+    void operator()(fz_device *device, fz_matrix matrix) const
+    {
+        pdf_run_annot(ctx, annot, device, matrix, nullptr);
+    }
+};
+
 // Other programs put the whole seal anywhere into the field, turned as they like. Where it fills a small part
 // only, what lies below the field would pass for the seal.
 bool showsWithMargins(fz_context *ctx, pdf_annot *widget, fz_image *picture)
@@ -125,184 +129,105 @@ bool showsWithMargins(fz_context *ctx, pdf_annot *widget, fz_image *picture)
               place = findPicture(ctx, widget, matrix);
     if (areaOf(place) < least * float(width) * float(height))
         return false;
-    const float side = std::max(std::hypot(place.a, place.b), std::hypot(place.c, place.d));
-    matrix = kw_paper_matrix(box, std::min(most, kw_alike_side * kw_alike_side / side), &width, &height);
+    const float side = std::min(most,
+        kw_alike_side * kw_alike_side / std::max(std::hypot(place.a, place.b), std::hypot(place.c, place.d)));
+    matrix = kw_paper_matrix(box, side, &width, &height);
     place = findPicture(ctx, widget, matrix);
     const fz_rect covered = fz_transform_rect(fz_unit_rect, place);
     if (covered.x0 < -edge || covered.y0 < -edge || covered.x1 > float(width) + edge
         || covered.y1 > float(height) + edge)
         return false;
-    fz_pixmap *shown = kw_new_paper(ctx, width, height), *seal = nullptr;
-    bool alike = false;
-    fz_var(seal);
-    fz_var(alike);
-    fz_try(ctx)
-    {
-        seal = kw_new_paper(ctx, width, height);
-        kw_draw_on(
-            ctx, shown, [&](fz_device *device) { pdf_run_annot(ctx, widget, device, matrix, nullptr); });
-        kw_draw_on(ctx, seal, [&](fz_device *device) {
-            fz_fill_image(ctx, device, picture, place, 1, fz_default_color_params);
-        });
-        alike = kw_is_alike(shown, seal)
-            && isBlankBeside(shown, fz_irect_from_rect(fz_expand_rect(covered, edge)));
-    }
-    fz_always(ctx)
-    {
-        fz_drop_pixmap(ctx, seal);
-        fz_drop_pixmap(ctx, shown);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return alike;
+    return kw_on_paper(ctx, box, side, Drawn{ ctx, widget }, [&](fz_pixmap *shown, fz_matrix) {
+        return isBlankBeside(shown, fz_irect_from_rect(fz_expand_rect(covered, edge)))
+            && kw_with_drawn(
+                ctx, kw_new_paper(ctx, width, height),
+                [&](fz_device *device) {
+                    fz_fill_image(ctx, device, picture, place, 1, fz_default_color_params);
+                },
+                [&](fz_pixmap *seal) { return kw_is_alike(shown, seal); });
+    });
 }
 
-// On another thread. Who misses it draws it himself.
-void drawAhead(const ses_seal &data, kw_drawn_seal *seal, int width, int height, float ratio)
-{
-    const kw_budget before = kw_open_budget(nullptr);
-    fz_context *const ctx = kw_new_helper_context(&kwpw_allocator);
-    if (!ctx)
-        return;
-    fz_image *picture = nullptr;
-    fz_var(picture);
-    fz_try(ctx)
-    {
-        kw_install_system_fonts(ctx); // a seal may be a little document
-        picture = ofd_picture_of_seal(ctx, data);
-        seal->prepare(ctx, picture, width, height, ratio);
-    }
-    fz_always(ctx) fz_drop_image(ctx, picture);
-    fz_catch(ctx) { }
-    fz_drop_context(ctx);
-    kw_close_budget(before);
-}
+using Look = std::array<unsigned char, 16>;
 
-// `ahead`: the seal has not been drawn yet.
-bool showsPicture(fz_context *ctx, pdf_annot *widget, kw_drawn_seal *seal, fz_image *picture, float ratio,
-    const ses_seal *ahead)
-{
-    int width = 0, height = 0;
-    const fz_matrix matrix = kw_paper_matrix(pdf_bound_widget(ctx, widget), kw_alike_side, &width, &height);
-    fz_pixmap *shown = kw_new_paper(ctx, width, height);
-    bool alike = false, drawn = false;
-    fz_var(alike);
-    fz_var(drawn);
-    kw_share_work(
-        ahead ? 1 : 0, [&] { drawAhead(*ahead, seal, width, height, ratio); },
-        [&] {
-            fz_try(ctx)
-            {
-                kw_draw_on(ctx, shown,
-                    [&](fz_device *device) { pdf_run_annot(ctx, widget, device, matrix, nullptr); });
-                drawn = true;
-            }
-            fz_catch(ctx) { }
-        });
-    if (!drawn) {
-        fz_drop_pixmap(ctx, shown);
-        fz_rethrow(ctx);
-    }
-    fz_try(ctx)
-    {
-        for (int turn = 0; turn < 360 && !alike; turn += 90)
-            alike = seal->shows(shown, ratio, turn);
-    }
-    fz_always(ctx) fz_drop_pixmap(ctx, shown);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return alike || showsWithMargins(ctx, widget, picture);
-}
-
-// What decides how a field looks. On many pages there are few looks, which are compared once.
-struct Look {
-    bool known = false;
-    std::array<unsigned char, 32> digest = {};
+// With what it takes to judge many fields.
+struct Seal {
+    fz_image *picture;
+    kw_drawn_seal drawn;
+    float ratio;
+    std::set<Look> known = {}; // on many pages there are few
 };
 
-// Whether the form draws with nothing but what it has itself: the rest comes from its page.
+// Whether the form draws with nothing but what it has itself: forms and pictures.
 bool standsAlone(fz_context *ctx, pdf_obj *form, int deepest)
 {
-    pdf_obj *const resources = pdf_dict_get(ctx, form, PDF_NAME(Resources)),
-                   *const drawings = pdf_dict_get(ctx, resources, PDF_NAME(XObject));
-    if (!resources || !deepest || !pdf_is_stream(ctx, form))
-        return false;
-    const auto isElsewhere = [&](const char *name) {
-        for (int i = 0; i < pdf_dict_len(ctx, resources); ++i)
-            if (pdf_dict_gets(ctx, pdf_dict_get_val(ctx, resources, i), name))
-                return false;
-        return true;
+    pdf_obj *const drawings = pdf_dict_getp(ctx, form, "Resources/XObject");
+    const auto isElsewhere = [=](const char *name) {
+        pdf_obj *const state = pdf_dict_gets(ctx, pdf_dict_getp(ctx, form, "Resources/ExtGState"), name);
+        return !pdf_dict_gets(ctx, drawings, name)
+            && (!state || pdf_dict_get(ctx, state, PDF_NAME(SMask))
+                || pdf_dict_get(ctx, state, PDF_NAME(Font)));
     };
-    bool alone = kw_with(ctx, pdf_load_stream(ctx, form), fz_drop_buffer,
-        [&](fz_buffer *bytes) { return !kw_pdf_find_names(ctx, bytes, isElsewhere); });
+    bool alone = deepest && pdf_is_stream(ctx, form)
+        && !kw_with(ctx, pdf_load_stream(ctx, form), fz_drop_buffer,
+            [&](fz_buffer *bytes) { return kw_pdf_find_names(ctx, bytes, isElsewhere); });
     for (int i = 0; i < pdf_dict_len(ctx, drawings) && alone; ++i) {
         pdf_obj *const drawing = pdf_dict_get_val(ctx, drawings, i);
         alone = pdf_name_eq(ctx, pdf_dict_get(ctx, drawing, PDF_NAME(Subtype)), PDF_NAME(Image))
             || standsAlone(ctx, drawing, deepest - 1);
     }
-    // Patterns, masks and letters may be drawings, too.
-    return alone && !pdf_dict_get(ctx, resources, PDF_NAME(Pattern))
-        && !kw_pdf_is_below(ctx, resources, [ctx](pdf_obj *object) {
-               return pdf_is_dict(ctx, object)
-                   && (pdf_dict_get(ctx, object, PDF_NAME(CharProcs))
-                       || pdf_dict_get(ctx, object, PDF_NAME(G)));
-           });
+    return alone;
 }
 
+// What decides how the field looks.
 Look lookOf(fz_context *ctx, pdf_annot *widget)
 {
-    const int deepest = 4; // forms within each other, as Acrobat writes them
-    Look look;
-    pdf_page *const page = pdf_annot_page(ctx, widget);
-    pdf_obj *const field = pdf_annot_obj(ctx, widget), *const content = pdf_dict_getp(ctx, field, "AP/N");
-    if (!standsAlone(ctx, content, deepest))
-        return look;
+    pdf_obj *const field = pdf_annot_obj(ctx, widget), *const form = pdf_dict_getp(ctx, field, "AP/N");
     const fz_rect box = pdf_bound_widget(ctx, widget);
-    const float size[2] = { box.x1 - box.x0, box.y1 - box.y0 };
-    const int numbers[3] = { pdf_dict_get_int(ctx, field, PDF_NAME(F)),
-        pdf_to_num(ctx, pdf_dict_get(ctx, field, PDF_NAME(OC))),
-        pdf_to_int(ctx, pdf_dict_get_inheritable(ctx, page->obj, PDF_NAME(Rotate))) };
-    size_t length = 0;
-    char *head = nullptr;
-    fz_buffer *bytes = nullptr;
-    fz_var(head);
-    fz_var(bytes);
-    fz_try(ctx)
-    {
-        head = pdf_sprint_obj(ctx, nullptr, 0, &length, pdf_resolve_indirect_chain(ctx, content), 1, 0);
-        bytes = pdf_load_stream(ctx, content);
-        fz_sha256 digest;
-        fz_sha256_init(&digest);
-        fz_sha256_update(&digest, reinterpret_cast<const unsigned char *>(size), sizeof size);
-        fz_sha256_update(&digest, reinterpret_cast<const unsigned char *>(numbers), sizeof numbers);
-        fz_sha256_update(&digest, reinterpret_cast<const unsigned char *>(head), length);
-        fz_sha256_update(&digest, bytes->data, bytes->len);
-        fz_sha256_final(&digest, look.digest.data());
-        look.known = true;
-    }
-    fz_always(ctx)
-    {
-        fz_drop_buffer(ctx, bytes);
-        fz_free(ctx, head);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return look;
+    const float about[] = { box.x1 - box.x0, box.y1 - box.y0,
+        float(pdf_dict_get_int(ctx, field, PDF_NAME(F))),
+        float(pdf_to_num(ctx, pdf_dict_get(ctx, field, PDF_NAME(OC)))),
+        float(pdf_to_int(
+            ctx, pdf_dict_get_inheritable(ctx, pdf_annot_page(ctx, widget)->obj, PDF_NAME(Rotate)))) };
+    return kw_with(ctx, pdf_load_stream(ctx, form), fz_drop_buffer, [&](fz_buffer *bytes) {
+        Look look;
+        size_t length = 0;
+        fz_append_data(ctx, bytes, about, sizeof about);
+        char *const head = pdf_sprint_obj(
+            ctx, nullptr, 0, &length, pdf_resolve_indirect_chain(ctx, form), 1, 0);
+        kw_with(ctx, head, fz_free, [&](char *text) { fz_append_data(ctx, bytes, text, length); });
+        fz_md5_buffer(ctx, bytes, look.data());
+        return look;
+    });
+}
+
+bool showsPicture(fz_context *ctx, pdf_annot *widget, Seal *seal)
+{
+    const int deepest = 4; // forms within each other, as Acrobat writes them
+    const fz_rect box = pdf_bound_widget(ctx, widget);
+    if (standsAlone(ctx, pdf_dict_getp(ctx, pdf_annot_obj(ctx, widget), "AP/N"), deepest)
+        && !seal->known.insert(lookOf(ctx, widget)).second)
+        return true;
+    return kw_on_paper(ctx, box, kw_alike_side, Drawn{ ctx, widget }, [&](fz_pixmap *shown, fz_matrix) {
+        return seal->drawn.shows(shown, seal->ratio) || showsWithMargins(ctx, widget, seal->picture);
+    });
 }
 
 // Whether a picture on the page passes for the seal, under a stroke or two of it.
-bool isOutweighed(fz_context *ctx, pdf_page *page, fz_rect box, kw_drawn_seal *seal, float ratio)
+bool isOutweighed(fz_context *ctx, pdf_page *page, fz_rect box, Seal *seal)
 {
     const auto slim = [](float w, float h) { return std::min(w, h) / std::max(w, h); };
-    const double ink = seal->ink();
-    if (ink >= kw_dense_seal || slim(box.x1 - box.x0, box.y1 - box.y0) < slim(ratio, 1) * kw_narrow_strip)
+    const double ink = seal->drawn.ink();
+    if (ink >= kw_dense_seal
+        || slim(box.x1 - box.x0, box.y1 - box.y0) < slim(seal->ratio, 1) * kw_narrow_strip)
         return false;
-    int width = 0, height = 0;
-    const fz_matrix matrix = kw_paper_matrix(box, kw_alike_side, &width, &height);
-    return kw_with(ctx, kw_new_paper(ctx, width, height), fz_drop_pixmap, [&](fz_pixmap *below) {
-        kw_draw_on(ctx, below, [&](fz_device *device) {
+    return kw_on_paper(
+        ctx, box, kw_alike_side,
+        [&](fz_device *device, fz_matrix matrix) {
             pdf_run_page_contents(ctx, page, device, matrix, nullptr);
             pdf_run_page_annots(ctx, page, device, matrix, nullptr);
-        });
-        return kw_coloured_ink(below) > ink;
-    });
+        },
+        [&](fz_pixmap *below, fz_matrix) { return kw_coloured_ink(below) > ink; });
 }
 
 float sizeOf(fz_rect box) { return fz_is_empty_rect(box) ? 0 : (box.x1 - box.x0) * (box.y1 - box.y0); }
@@ -311,43 +236,27 @@ float sizeOf(fz_rect box) { return fz_is_empty_rect(box) ? 0 : (box.x1 - box.x0)
 bool isCovered(fz_context *ctx, pdf_annot *widget)
 {
     const fz_rect box = pdf_bound_widget(ctx, widget);
-    int width = 0, height = 0;
-    const fz_matrix matrix = kw_paper_matrix(box, kw_alike_side, &width, &height);
     bool any = false, mostOfIt = false;
     for (pdf_annot *above = pdf_next_widget(ctx, widget); above; above = pdf_next_widget(ctx, above)) {
         const fz_rect both = fz_intersect_rect(box, pdf_bound_widget(ctx, above));
         any = any || !fz_is_empty_rect(both);
         mostOfIt = mostOfIt || sizeOf(both) > 0.5f * sizeOf(box);
     }
-    if (!any)
-        return false;
-    fz_pixmap *pixels = kw_new_paper(ctx, width, height), *paper = nullptr, *seal = nullptr;
-    bool covered = false;
-    fz_var(paper);
-    fz_var(seal);
-    fz_var(covered);
-    fz_try(ctx)
-    {
-        paper = fz_clone_pixmap(ctx, pixels);
-        kw_draw_on(
-            ctx, pixels, [&](fz_device *device) { pdf_run_annot(ctx, widget, device, matrix, nullptr); });
-        seal = fz_clone_pixmap(ctx, pixels);
-        for (pdf_annot *above = pdf_next_widget(ctx, widget); above; above = pdf_next_widget(ctx, above))
-            kw_draw_on(
-                ctx, pixels, [&](fz_device *device) { pdf_run_annot(ctx, above, device, matrix, nullptr); });
-        // Seals may touch each other. But they look much alike: one that lies over another hides a few
-        // strokes.
-        const int hidden = kw_count_hidden(seal, pixels), ink = kw_count_hidden(seal, paper);
-        covered = hidden * 4 > ink || (mostOfIt && hidden * 100 > ink);
-    }
-    fz_always(ctx)
-    {
-        fz_drop_pixmap(ctx, seal);
-        fz_drop_pixmap(ctx, paper);
-        fz_drop_pixmap(ctx, pixels);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return covered;
+    // Seals may touch each other. But they look much alike: one that lies over another hides a few strokes.
+    return any
+        && kw_judge_part(
+            ctx, box, kw_alike_side / std::max(box.x1 - box.x0, box.y1 - box.y0), Drawn{ ctx, widget },
+            [&](fz_device *device, fz_matrix matrix) {
+                for (pdf_annot *one = pdf_next_widget(ctx, widget); one; one = pdf_next_widget(ctx, one))
+                    pdf_run_annot(ctx, one, device, matrix, nullptr);
+            },
+            [&](const fz_pixmap *seal, const fz_pixmap *pixels) {
+                return kw_with(
+                    ctx, kw_new_paper(ctx, seal->w, seal->h), fz_drop_pixmap, [&](fz_pixmap *paper) {
+                        const int hidden = kw_count_hidden(seal, pixels), ink = kw_count_hidden(seal, paper);
+                        return hidden * 4 > ink || (mostOfIt && hidden * 100 > ink);
+                    });
+            });
 }
 
 // Letters that were light on a dark ground, and are as dark now. Ink over dark letters hides nothing: among
@@ -394,43 +303,24 @@ bool hidesContent(fz_context *ctx, pdf_page *page, pdf_annot *widget)
         [&](fz_device *device, fz_matrix matrix) {
             pdf_run_page_contents(ctx, page, device, matrix, nullptr);
         },
-        [&](fz_device *device, fz_matrix matrix) { pdf_run_annot(ctx, widget, device, matrix, nullptr); },
+        Drawn{ ctx, widget },
         [](const fz_pixmap *before, const fz_pixmap *after) {
             return kw_count_hidden(before, after) + countHiddenLights(before, after) >= fewest;
         });
 }
 
-bool isSeen(fz_context *ctx, pdf_annot *annot)
+// Calls `steps(annot, number, isField)`, in the order in which they are drawn.
+template <class Steps> void forEachAnnot(fz_context *ctx, pdf_page *page, const Steps &steps)
 {
-    return !fz_is_empty_rect(kw_drawn_box(ctx, fz_infinite_rect,
-        [&](fz_device *device, fz_matrix matrix) { pdf_run_annot(ctx, annot, device, matrix, nullptr); }));
+    for (pdf_annot *one = pdf_first_annot(ctx, page); one; one = pdf_next_annot(ctx, one))
+        steps(one, pdf_to_num(ctx, pdf_annot_obj(ctx, one)), false);
+    for (pdf_annot *one = pdf_first_widget(ctx, page); one; one = pdf_next_widget(ctx, one))
+        steps(one, pdf_to_num(ctx, pdf_annot_obj(ctx, one)), true);
 }
 
-pdf_annot *findAnnot(fz_context *ctx, pdf_page *page, pdf_obj *annotation)
+bool isListed(int number, const std::vector<int> &numbers)
 {
-    const int number = pdf_to_num(ctx, annotation);
-    pdf_annot *annot = pdf_first_widget(ctx, page);
-    while (annot && pdf_to_num(ctx, pdf_annot_obj(ctx, annot)) != number)
-        annot = pdf_next_widget(ctx, annot);
-    if (annot)
-        return annot;
-    annot = pdf_first_annot(ctx, page);
-    while (annot && pdf_to_num(ctx, pdf_annot_obj(ctx, annot)) != number)
-        annot = pdf_next_annot(ctx, annot);
-    return annot;
-}
-
-bool isListed(fz_context *ctx, pdf_annot *annot, const std::vector<int> &numbers)
-{
-    return std::count(numbers.begin(), numbers.end(), pdf_to_num(ctx, pdf_annot_obj(ctx, annot)));
-}
-
-void runWidgets(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix matrix,
-    const std::vector<int> &numbers, bool listed)
-{
-    for (pdf_annot *widget = pdf_first_widget(ctx, page); widget; widget = pdf_next_widget(ctx, widget))
-        if (isListed(ctx, widget, numbers) == listed)
-            pdf_run_annot(ctx, widget, device, matrix, nullptr);
+    return std::count(numbers.begin(), numbers.end(), number);
 }
 
 // Leaves only what this page shows, too.
@@ -453,78 +343,39 @@ void lighten(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix matri
     fz_end_group(ctx, device);
 }
 
-void readText(fz_context *ctx, pdf_annot *annot, std::string *text)
-{
-    const auto letters = new kw_letters;
-    fz_device *device = nullptr;
-    fz_var(device);
-    fz_try(ctx)
-    {
-        device = kw_new_letter_device(ctx, letters);
-        pdf_run_annot(ctx, annot, device, fz_identity, nullptr);
-        fz_close_device(ctx, device);
-        for (const kw_letter &letter : letters->all)
-            if (letter.code > ' ')
-                *text += std::to_string(letter.code) + ' ';
-    }
-    fz_always(ctx)
-    {
-        fz_drop_device(ctx, device);
-        delete letters;
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-}
-
 // One after the other, with a line's end behind each.
 void readFields(
     fz_context *ctx, pdf_document *pdf, int page, const std::vector<int> &fields, std::string *text)
 {
+    const auto read = [=](pdf_annot *field) {
+        kw_with_new<kw_letters>(ctx, [=](kw_letters *letters) {
+            kw_with(ctx, kw_new_letter_device(ctx, letters), fz_drop_device, [=](fz_device *device) {
+                pdf_run_annot(ctx, field, device, fz_identity, nullptr);
+                fz_close_device(ctx, device);
+            });
+            for (const kw_letter &letter : letters->all)
+                if (letter.code > ' ')
+                    *text += std::to_string(letter.code) + ' ';
+        });
+        *text += '\n';
+    };
     kw_with(ctx, kw_pdf_load_filled_page(ctx, &pdf->super, page), fz_drop_page, [&](fz_page *loaded) {
-        pdf_annot *widget = pdf_first_widget(ctx, pdf_page_from_fz_page(ctx, loaded));
-        for (; widget; widget = pdf_next_widget(ctx, widget)) {
-            if (!isListed(ctx, widget, fields))
-                continue;
-            readText(ctx, widget, text);
-            *text += '\n';
-        }
+        forEachAnnot(ctx, pdf_page_from_fz_page(ctx, loaded), [&](pdf_annot *one, int number, bool isField) {
+            if (isField && isListed(number, fields))
+                read(one);
+        });
     });
 }
 
-float ratioOf(const ses_seal &seal, const fz_image *picture)
+template <class Steps> bool withSeal(fz_context *ctx, const ses_seal &seal, const Steps &steps)
 {
-    return seal.width > 0 && seal.height > 0 ? float(seal.width) / float(seal.height)
-                                             : float(picture->w) / float(picture->h);
-}
-
-bool showsOnly(fz_context *ctx, pdf_document *pdf, ofd_signature *signature, const ses_seal &seal)
-{
-    fz_image *picture = ofd_picture_of_seal(ctx, seal);
-    auto *const compared = new std::set<std::array<unsigned char, 32>>; // and found to show the seal
-    auto *const drawn = new kw_drawn_seal(ctx, picture);
-    const ses_seal *ahead = &seal;
-    bool shows = true;
-    fz_var(shows);
-    fz_try(ctx)
-    {
-        const float ratio = ratioOf(seal, picture);
-        forEachWidget(ctx, pdf, signature, [&](pdf_page *page, int, pdf_annot *widget) {
-            const Look look = lookOf(ctx, widget);
-            const bool isNew = !look.known || compared->insert(look.digest).second;
-            return shows = (!isNew
-                               || showsPicture(
-                                   ctx, widget, drawn, picture, ratio, std::exchange(ahead, nullptr)))
-                && !isCovered(ctx, widget)
-                && !isOutweighed(ctx, page, pdf_bound_widget(ctx, widget), drawn, ratio);
-        });
-    }
-    fz_always(ctx)
-    {
-        delete drawn;
-        delete compared;
-        fz_drop_image(ctx, picture);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return shows;
+    return kw_with(ctx, ofd_picture_of_seal(ctx, seal), fz_drop_image, [&](fz_image *picture) {
+        const float ratio = seal.width > 0 && seal.height > 0 ? float(seal.width) / float(seal.height)
+                                                              : float(picture->w) / float(picture->h);
+        Seal *const made = new Seal{ picture, { ctx, picture }, ratio };
+        return kw_with(
+            ctx, made, [](fz_context *, Seal *one) { delete one; }, steps);
+    });
 }
 
 } // namespace
@@ -535,8 +386,16 @@ kw_finding<bool> kw_pdf_shows_seal(
     ses_seal read;
     if (!ses_read_seal(der_from(seal), &read) || !read.picture.size)
         return { true, nullptr };
-    return kw_find_out(
-        ctx, "what a signature shows", false, [&] { return showsOnly(ctx, pdf, signature, read); });
+    return kw_find_out(ctx, "what a signature shows", false, [&] {
+        return withSeal(ctx, read, [&](Seal *one) {
+            bool shows = true;
+            forEachWidget(ctx, pdf, signature, [&](pdf_page *page, int, pdf_annot *widget) {
+                return shows = showsPicture(ctx, widget, one) && !isCovered(ctx, widget)
+                    && !isOutweighed(ctx, page, pdf_bound_widget(ctx, widget), one);
+            });
+            return shows;
+        });
+    });
 }
 
 // What else the check asks, signing sees to.
@@ -546,30 +405,15 @@ bool kw_pdf_would_show_seal(fz_context *ctx, pdf_document *pdf, const ofd_sign_r
     if (!ses_read_seal(der_from(request.seal), &seal) || !seal.picture.size)
         return true;
     return kw_find_out(ctx, "what a new seal will show", false, [&] {
-        fz_image *const picture = ofd_picture_of_seal(ctx, seal);
-        auto *const drawn = new kw_drawn_seal(ctx, picture);
-        pdf_page *page = nullptr;
-        bool shows = true;
-        fz_var(page);
-        fz_var(shows);
-        fz_try(ctx)
-        {
-            for (size_t i = 0; i < request.stamps.size() && shows && drawn->ink() < kw_dense_seal; ++i) {
-                page = pdf_load_page(ctx, pdf, request.stamps[i].page_id - 1);
-                shows = !isOutweighed(ctx, page, ofd_box_rect(ofd_stamp_shown_box(&request.stamps[i])), drawn,
-                    ratioOf(seal, picture));
-                fz_drop_page(ctx, &page->super);
-                page = nullptr;
-            }
-        }
-        fz_always(ctx)
-        {
-            fz_drop_page(ctx, page ? &page->super : nullptr);
-            delete drawn;
-            fz_drop_image(ctx, picture);
-        }
-        fz_catch(ctx) fz_rethrow(ctx);
-        return shows;
+        return withSeal(ctx, seal, [&](Seal *one) {
+            return std::none_of(request.stamps.begin(), request.stamps.end(), [&](const auto &stamp) {
+                return kw_with(
+                    ctx, fz_load_page(ctx, &pdf->super, stamp.page_id - 1), fz_drop_page, [&](fz_page *page) {
+                        return isOutweighed(ctx, pdf_page_from_fz_page(ctx, page),
+                            ofd_box_rect(ofd_stamp_shown_box(&stamp)), one);
+                    });
+            });
+        });
     }).value;
 }
 
@@ -588,36 +432,29 @@ kw_finding<int> kw_pdf_hides_content(fz_context *ctx, pdf_document *pdf, ofd_sig
 bool kw_pdf_is_covered_by(
     fz_context *ctx, pdf_document *pdf, int page, const std::vector<int> &annots, pdf_document *other)
 {
-    fz_page *loaded = kw_pdf_load_filled_page(ctx, &pdf->super, page), *compared = nullptr;
-    bool covered = false;
-    fz_var(compared);
-    fz_var(covered);
-    fz_try(ctx)
-    {
-        pdf_page *shown = pdf_page_from_fz_page(ctx, loaded);
-        compared = other ? kw_pdf_load_filled_page(ctx, &other->super, page) : nullptr;
-        covered = kw_is_covered(
+    const auto judge = [&](fz_page *loaded, fz_page *compared) {
+        pdf_page *const shown = pdf_page_from_fz_page(ctx, loaded);
+        const auto run = [&](fz_device *device, fz_matrix matrix, bool listed) {
+            forEachAnnot(ctx, shown, [&](pdf_annot *one, int number, bool isField) {
+                if (isListed(number, annots) == listed && (listed || isField))
+                    pdf_run_annot(ctx, one, device, matrix, nullptr);
+            });
+        };
+        return kw_is_covered(
             ctx, fz_bound_page(ctx, loaded),
             [&](fz_device *device, fz_matrix matrix) {
                 pdf_run_page_contents(ctx, shown, device, matrix, nullptr);
-                runWidgets(ctx, shown, device, matrix, annots, false);
+                run(device, matrix, false);
                 if (compared)
                     lighten(ctx, pdf_page_from_fz_page(ctx, compared), device, matrix);
             },
-            [&](fz_device *device, fz_matrix matrix) {
-                for (pdf_annot *one = pdf_first_annot(ctx, shown); one; one = pdf_next_annot(ctx, one))
-                    if (isListed(ctx, one, annots))
-                        pdf_run_annot(ctx, one, device, matrix, nullptr);
-                runWidgets(ctx, shown, device, matrix, annots, true);
-            });
-    }
-    fz_always(ctx)
-    {
-        fz_drop_page(ctx, compared);
-        fz_drop_page(ctx, loaded);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return covered;
+            [&](fz_device *device, fz_matrix matrix) { run(device, matrix, true); });
+    };
+    return kw_with(ctx, kw_pdf_load_filled_page(ctx, &pdf->super, page), fz_drop_page, [&](fz_page *loaded) {
+        return !other ? judge(loaded, nullptr)
+                      : kw_with(ctx, kw_pdf_load_filled_page(ctx, &other->super, page), fz_drop_page,
+                          [&](fz_page *compared) { return judge(loaded, compared); });
+    });
 }
 
 bool kw_pdf_fields_say_the_same(
@@ -636,7 +473,12 @@ bool kw_pdf_is_seen(fz_context *ctx, pdf_document *pdf, int page, pdf_obj *annot
     if (!pdf_dict_getp(ctx, annotation, "AP/N"))
         return false;
     return kw_with(ctx, kw_pdf_load_filled_page(ctx, &pdf->super, page), fz_drop_page, [=](fz_page *loaded) {
-        pdf_annot *annot = findAnnot(ctx, pdf_page_from_fz_page(ctx, loaded), annotation);
-        return annot && isSeen(ctx, annot);
+        bool seen = false;
+        forEachAnnot(ctx, pdf_page_from_fz_page(ctx, loaded), [&](pdf_annot *one, int number, bool) {
+            seen = seen
+                || (number == pdf_to_num(ctx, annotation)
+                    && !fz_is_empty_rect(kw_drawn_box(ctx, fz_infinite_rect, Drawn{ ctx, one })));
+        });
+        return seen;
     });
 }

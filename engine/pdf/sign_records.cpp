@@ -3,6 +3,7 @@
 #include "crypto/ses.h"
 #include "engine/pdf/revisions.h"
 #include "engine/pdf/sign_looks.h"
+#include "engine/records/find_out.h"
 
 #include <algorithm>
 #include <cstring>
@@ -126,16 +127,11 @@ void kw_pdf_read_signatures(fz_context *ctx, pdf_document *pdf, kw_pdf_signature
     before.swap(*signatures);
     field_walk walk = { &before, &now };
     pdf_obj *fields = nullptr;
-    int count = 0;
-    fz_var(fields);
-    fz_var(count);
-    fz_try(ctx)
-    {
+    const int count = kw_find_out(ctx, "what the form holds", 0, [&] {
         fields = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/Fields");
         // Most documents have no form, nor had they one.
-        count = fields || hadSignatures(ctx, pdf) ? pdf_count_pages(ctx, pdf) : 0;
-    }
-    fz_catch(ctx) fz_warn(ctx, "cannot read the form: %s", fz_caught_message(ctx));
+        return fields || hadSignatures(ctx, pdf) ? pdf_count_pages(ctx, pdf) : 0;
+    }).value;
     for (int i = 0; i < count; ++i) {
         fz_try(ctx) readPage(ctx, pdf, i, &before, &now);
         fz_catch(ctx) fz_warn(ctx, "cannot read the signatures of a page: %s", fz_caught_message(ctx));
@@ -195,44 +191,37 @@ bool kw_pdf_is_seal_filter(const std::string &sub_filter)
         || sub_filter == "TG.Seal.Detached";
 }
 
+static void takeString(fz_context *ctx, pdf_obj *string, std::string *bytes)
+{
+    size_t length = 0;
+    const char *const data = pdf_to_string(ctx, string, &length);
+    bytes->assign(data, length);
+}
+
 bool kw_pdf_read_signature_value(fz_context *ctx, pdf_document *pdf, int id, kw_pdf_signature_value *value)
 {
-    pdf_obj *object = nullptr, *plain = nullptr;
-    bool found = false;
-    fz_var(object);
-    fz_var(plain);
-    fz_var(found);
-    fz_try(ctx)
-    {
-        object = pdf_load_object(ctx, pdf, id);
-        pdf_obj *dict = valueOf(ctx, object);
-        value->sub_filter = pdf_to_name(ctx, pdf_dict_get(ctx, dict, PDF_NAME(SubFilter)));
-        value->stated_signer = pdf_dict_get_text_string(ctx, dict, PDF_NAME(Name));
-        pdf_obj *certificate = pdf_dict_get(ctx, dict, PDF_NAME(Cert));
-        if (pdf_is_array(ctx, certificate))
-            certificate = pdf_array_get(ctx, certificate, 0);
-        size_t length = 0;
-        const char *bytes = pdf_to_string(ctx, certificate, &length);
-        value->certificate.assign(bytes, length);
-        pdf_obj *range = pdf_dict_get(ctx, dict, PDF_NAME(ByteRange));
-        value->has_range = pdf_array_len(ctx, range) == 4;
-        for (int i = 0; value->has_range && i < 4; ++i)
-            value->range[i] = pdf_to_int64(ctx, pdf_array_get(ctx, range, i));
-
-        // The one string of an encrypted document that is not encrypted.
-        plain = pdf->crypt ? pdf_load_unencrypted_object(ctx, pdf, id) : nullptr;
-        pdf_obj *contents = pdf_dict_get(ctx, plain ? valueOf(ctx, plain) : dict, PDF_NAME(Contents));
-        bytes = pdf_to_string(ctx, contents, &length);
-        value->contents.assign(bytes, length);
-        found = length > 0;
-    }
-    fz_always(ctx)
-    {
-        pdf_drop_obj(ctx, plain);
-        pdf_drop_obj(ctx, object);
-    }
-    fz_catch(ctx) fz_warn(ctx, "cannot read signature %d: %s", id, fz_caught_message(ctx));
-    return found;
+    return kw_find_out(ctx, "what a signature's value is", false, [=] {
+        return kw_with(ctx, pdf_load_object(ctx, pdf, id), pdf_drop_obj, [=](pdf_obj *object) {
+            pdf_obj *const dict = valueOf(ctx, object),
+                           *certificate = pdf_dict_get(ctx, dict, PDF_NAME(Cert)),
+                           *const range = pdf_dict_get(ctx, dict, PDF_NAME(ByteRange));
+            value->sub_filter = pdf_to_name(ctx, pdf_dict_get(ctx, dict, PDF_NAME(SubFilter)));
+            value->stated_signer = pdf_dict_get_text_string(ctx, dict, PDF_NAME(Name));
+            if (pdf_is_array(ctx, certificate))
+                certificate = pdf_array_get(ctx, certificate, 0);
+            takeString(ctx, certificate, &value->certificate);
+            value->has_range = pdf_array_len(ctx, range) == 4;
+            for (int i = 0; value->has_range && i < 4; ++i)
+                value->range[i] = pdf_to_int64(ctx, pdf_array_get(ctx, range, i));
+            // The one string of an encrypted document that is not encrypted.
+            kw_with(ctx, pdf->crypt ? pdf_load_unencrypted_object(ctx, pdf, id) : nullptr, pdf_drop_obj,
+                [=](pdf_obj *plain) {
+                    takeString(ctx, pdf_dict_get(ctx, plain ? valueOf(ctx, plain) : dict, PDF_NAME(Contents)),
+                        &value->contents);
+                });
+            return !value->contents.empty();
+        });
+    }).value;
 }
 
 ofd_signature_files kw_pdf_signature_files(fz_context *ctx, pdf_document *pdf, int id)
@@ -253,30 +242,23 @@ ofd_signature_files kw_pdf_signature_files(fz_context *ctx, pdf_document *pdf, i
 
 int kw_pdf_stamp_page(fz_context *ctx, pdf_document *pdf, const ofd_page_signature *stamp)
 {
-    int number = -1;
-    pdf_obj *page = nullptr;
-    fz_var(number);
-    fz_var(page);
-    fz_try(ctx)
-    {
-        page = pdf_new_indirect(ctx, pdf, stamp->page_id, 0);
-        number = pdf_lookup_page_number(ctx, pdf, page);
-    }
-    fz_always(ctx) pdf_drop_obj(ctx, page);
-    fz_catch(ctx) number = -1;
-    return number + 1;
+    return kw_find_out(ctx, "where a seal stands", -1,
+               [=] {
+                   return kw_with(ctx, pdf_new_indirect(ctx, pdf, stamp->page_id, 0), pdf_drop_obj,
+                       [=](pdf_obj *page) { return pdf_lookup_page_number(ctx, pdf, page); });
+               })
+               .value
+        + 1;
 }
 
 fz_matrix kw_pdf_shown_matrix(fz_context *ctx, pdf_document *pdf, int page)
 {
-    fz_matrix matrix = fz_identity;
-    fz_try(ctx)
-    {
+    return kw_find_out(ctx, "how a page is shown", fz_identity, [=] {
         fz_rect box;
+        fz_matrix matrix;
         pdf_page_obj_transform(ctx, pdf_lookup_page_obj(ctx, pdf, page - 1), &box, &matrix);
-    }
-    fz_catch(ctx) fz_warn(ctx, "page %d: %s", page, fz_caught_message(ctx));
-    return matrix;
+        return matrix;
+    }).value;
 }
 
 // ---- removing ----

@@ -5,14 +5,10 @@
 #include "engine/pdf/sign_records.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace {
 
-struct search {
-    int id; // 0: all of them
-    kw_pdf_sign_rights *rights;
-};
+using search = std::pair<int, kw_pdf_sign_rights *>; // of that signature, or of all
 
 void readPermission(fz_context *ctx, pdf_obj *stated, kw_pdf_sign_rights *rights)
 {
@@ -36,9 +32,9 @@ void readLock(fz_context *ctx, pdf_obj *lock, kw_pdf_sign_rights *rights)
 // The value says it, and the field may have said it before it was signed.
 void readField(fz_context *ctx, pdf_obj *field, void *user, pdf_obj **)
 {
-    const auto wanted = static_cast<search *>(user);
+    const auto [wanted, rights] = *static_cast<search *>(user);
     const int id = kw_pdf_signature_field_id(ctx, field);
-    if (!id || (wanted->id && id != wanted->id))
+    if (!id || (wanted && id != wanted))
         return;
     pdf_obj *references = pdf_dict_get(
         ctx, pdf_dict_get_inheritable(ctx, field, PDF_NAME(V)), PDF_NAME(Reference));
@@ -47,13 +43,13 @@ void readField(fz_context *ctx, pdf_obj *field, void *user, pdf_obj **)
                 *method = pdf_dict_get(ctx, reference, PDF_NAME(TransformMethod)),
                 *parameters = pdf_dict_get(ctx, reference, PDF_NAME(TransformParams));
         if (pdf_name_eq(ctx, method, PDF_NAME(DocMDP)))
-            readPermission(ctx, pdf_dict_get(ctx, parameters, PDF_NAME(P)), wanted->rights);
+            readPermission(ctx, pdf_dict_get(ctx, parameters, PDF_NAME(P)), rights);
         else if (pdf_name_eq(ctx, method, PDF_NAME(FieldMDP)))
-            readLock(ctx, parameters, wanted->rights);
+            readLock(ctx, parameters, rights);
     }
     pdf_obj *lock = pdf_dict_get_inheritable(ctx, field, PDF_NAME(Lock));
     if (lock)
-        readLock(ctx, lock, wanted->rights);
+        readLock(ctx, lock, rights);
 }
 
 } // namespace

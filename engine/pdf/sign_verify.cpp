@@ -9,11 +9,10 @@
 #include "engine/mupdf/places.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/pdf/beginning.h"
-#include "engine/pdf/clear_drawings.h"
+#include "engine/pdf/plain.h"
 #include "engine/pdf/sign_looks.h"
 #include "engine/pdf/sign_changes.h"
 #include "engine/pdf/sign_rights.h"
-#include "engine/pdf/two_faces.h"
 #include "engine/records/find_out.h"
 #include "engine/table/kwpw_ops.h"
 
@@ -29,7 +28,7 @@ struct kw_pdf_checked_value {
     kw_pdf_signature_value value;
     kw_pdf_value_info info;
     int code = 0;
-    int hidden_page = -1; // kw_pdf_hides_content, once that was asked
+    kw_finding<int> hidden_page = { -1, nullptr }; // kw_pdf_hides_content, once that was asked
     // How the document differs from what was signed, and the later signatures that show something; `edited`:
     // as it was changed here meanwhile.
     bool compared = false, edited = false;
@@ -47,7 +46,7 @@ struct kw_pdf_digesting {
 struct kw_pdf_checked_values {
     fz_stream *file; // a reference, so that no other file takes its place in memory
     kw_pdf_places places;
-    kw_findings readings; // how others may read the file
+    kw_findings readings; // how others may read the file, and see its pages
     std::unordered_map<int, kw_pdf_checked_value> by_id;
 };
 
@@ -63,15 +62,10 @@ namespace {
 // Up to `length` bytes of the document's own file; -1 when it cannot be read.
 int64_t readFile(fz_context *ctx, pdf_document *pdf, int64_t offset, unsigned char *bytes, size_t length)
 {
-    int64_t count = -1;
-    fz_var(count);
-    fz_try(ctx)
-    {
+    return kw_find_out(ctx, "what was signed", int64_t(-1), [=] {
         fz_seek(ctx, pdf->file, offset, SEEK_SET);
-        count = int64_t(fz_read(ctx, pdf->file, bytes, length));
-    }
-    fz_catch(ctx) fz_warn(ctx, "cannot read the signed file: %s", fz_caught_message(ctx));
-    return count;
+        return int64_t(fz_read(ctx, pdf->file, bytes, length));
+    }).value;
 }
 
 // What stands in the gap is not signed: nothing but the value may be read from there.
@@ -146,27 +140,6 @@ kw_pdf_checked_value &checkValue(fz_context *ctx, pdf_document *pdf, kw_pdf_chec
             return readFile(ctx, pdf, place, bytes, length);
         });
     return one;
-}
-
-// Whoever signs later answers for his picture, but not for what it hides. Of these signatures, which are in
-// order.
-kw_finding<int> findHiddenPage(
-    fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checked, const std::vector<int> &later)
-{
-    for (ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf)) {
-        const auto known = checked->by_id.find(signature->id);
-        if (known == checked->by_id.end() || !std::binary_search(later.begin(), later.end(), signature->id))
-            continue;
-        if (known->second.hidden_page < 0) {
-            const kw_finding<int> page = kw_pdf_hides_content(ctx, pdf, signature);
-            if (page.untold)
-                return page;
-            known->second.hidden_page = page.value;
-        }
-        if (known->second.hidden_page > 0)
-            return { known->second.hidden_page, nullptr };
-    }
-    return { 0, nullptr };
 }
 
 bool isForeign(int code) { return code == SES_UNSUPPORTED || code == SES_UNUSABLE_KEY; }
@@ -282,7 +255,7 @@ void judgeChanges(fz_context *ctx, pdf_document *pdf, ofd_provider *provider, kw
     add(PDF_ATTACHED, ATTACHED_LATER);
     add(PDF_COMMENTED, COMMENTED_LATER);
     if (signature->open_parts)
-        found->push_back({ SAVED_LATER });
+        found->push_back({ SAVED_LATER, "签章之后文件又保存过新的版本，页面内容没有改变" });
     if (changes & PDF_FILLED_IN)
         signature->open_parts |= KWPW_OPEN_FORM;
     add(PDF_FILLED_IN,
@@ -313,15 +286,11 @@ void judgeMaker(ofd_provider *provider, const std::string &contents, int64_t sin
         found->push_back({ code, words });
 }
 
-void keepValue(const kw_pdf_signature_value &value, const kw_pdf_value_info &info, ofd_signature *signature)
+void keepValue(ofd_provider *provider, const kw_pdf_signature_value &value, const kw_pdf_value_info &info,
+    ofd_signature *signature)
 {
-    if (info.time)
-        signature->time = der_time_as_known(info.time, info.zoned);
-    signature->signer = info.signer;
+    ofd_keep_value(provider, info, signature);
     signature->stated_signer = info.signer.empty() ? value.stated_signer : "";
-    signature->timestamp_state = info.timestamp_state;
-    signature->timestamp_authority = info.timestamp.authority;
-    signature->timestamp_time = info.timestamp.time;
     signature->seal.method = methodName(info);
 }
 
@@ -329,16 +298,21 @@ void keepValue(const kw_pdf_signature_value &value, const kw_pdf_value_info &inf
 void judgePages(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checked, ofd_signature *signature)
 {
     kw_findings *found = &signature->findings;
-    const kw_finding<int> hidden = findHiddenPage(ctx, pdf, checked, checked->by_id[signature->id].later);
-    if (hidden.untold)
-        found->push_back(kw_untold(hidden.untold, "之后的签章是否遮盖文档内容"));
-    else if (hidden.value)
-        found->push_back({ SEAL_COVERS, "之后的签章图案遮盖了" + kw_page_place(hidden.value) + "的内容" });
+    const std::vector<int> &later = checked->by_id[signature->id].later;
+    // Whoever signs later answers for his picture, but not for what it hides.
+    for (ofd_signature *other : kw_pdf_listed_signatures(ctx, pdf)) {
+        if (!std::binary_search(later.begin(), later.end(), other->id))
+            continue;
+        kw_finding<int> &hidden = checked->by_id[other->id].hidden_page;
+        if (hidden.value < 0 || hidden.untold)
+            hidden = kw_pdf_hides_content(ctx, pdf, other);
+        if (hidden.untold)
+            found->push_back(kw_untold(hidden.untold, "之后的签章是否遮盖文档内容"));
+        else if (hidden.value)
+            found->push_back(
+                { SEAL_COVERS, "之后的签章图案遮盖了" + kw_page_place(hidden.value) + "的内容" });
+    }
     found->insert(found->end(), checked->readings.begin(), checked->readings.end());
-    kw_find_out(ctx, found, "打印的内容与屏幕上显示的是否相同", [&] {
-        if (const int page = kw_pdf_find_two_faced_page(ctx, pdf))
-            found->push_back({ TWO_FACED, "", kw_page_place(page) });
-    });
 }
 
 // When a timestamp of the whole document, which came later, proves that the signature was there; 0 without a
@@ -353,28 +327,6 @@ int64_t stampedSince(ofd_provider *provider, const kw_pdf_checked_values *checke
     return first;
 }
 
-// `since`: when the signature was there, whatever it states.
-void judgeSigner(
-    ofd_provider *provider, const kw_pdf_value_info &info, int64_t since, ofd_signature *signature)
-{
-    int64_t stated = info.time;
-    if (!stated && !der_parse_time(signature->time, &stated)) // that of the field, which is signed, too
-        stated = time(nullptr);
-    const int64_t stamped = signature->timestamp_state == 0 ? signature->timestamp_time : 0;
-    kw_findings found;
-    provider->judge_signer(signature->signer, info.carried,
-        stamped ? signing_time(stamped, stamped) : signing_time(stated, since), stated, &found);
-    for (kw_found &one : found) {
-        if (kw_is_wrong(one.code) && trust_ended_between(der_from(info.signer), stated, stamped))
-            one.rule += std::string("。") + trust_stamped_later;
-        if (info.is_timestamp && one.code == SIGN_UNKNOWN_SIGNER) // that says nothing of who signed
-            one = { UNKNOWN_CLOCK };
-        if (info.is_timestamp && one.code == SIGNER_TRUSTED)
-            one = { STAMPED };
-        signature->findings.push_back(one);
-    }
-}
-
 // Its method stays that of the signature.
 void readSeal(ofd_provider *provider, const ofd_signature_files &files, ofd_signature *signature)
 {
@@ -383,17 +335,6 @@ void readSeal(ofd_provider *provider, const ofd_signature_files &files, ofd_sign
         provider->seal_info(files.seal, &signature->seal);
     signature->seal.method = method;
     provider->message = message;
-}
-
-// What follows the first one may be anybody's.
-void readSignedEnds(fz_context *ctx, pdf_document *pdf, std::vector<int64_t> *ends)
-{
-    for (const ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf)) {
-        kw_pdf_signature_value value;
-        if (kw_pdf_read_signature_value(ctx, pdf, signature->id, &value) && value.has_range)
-            ends->push_back(value.end());
-    }
-    std::sort(ends->begin(), ends->end());
 }
 
 // Whoever protects a document can have each password lead to a key of its own, and so to other pages. The
@@ -429,21 +370,20 @@ kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf, const std::
     };
     kw_find_out(ctx, found, "文件是否只有一种读法", [&] {
         kw_pdf_places &places = checked->places;
-        readSignedEnds(ctx, pdf, &places.signed_ends);
+        for (const ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf))
+            if (kw_pdf_signature_value value;
+                kw_pdf_read_signature_value(ctx, pdf, signature->id, &value) && value.has_range)
+                places.signed_ends.push_back(value.end());
+        std::sort(places.signed_ends.begin(), places.signed_ends.end()); // what follows may be anybody's
         if (pdf->file)
             kw_pdf_settle(ctx, pdf, &places, meanwhile);
-        doubt(places.ambiguous, "对象表与文件中的对象不一致，或有的对象不符合 PDF 标准");
-        doubt(!places.signed_ends.empty() && places.passed_over > places.signed_ends.front(),
-            "签章之后追加的内容没有全部列入对象表");
+        for (const auto &[rule, object] : places.doubts)
+            found->push_back({ OTHER_READING, rule, object ? "对象 " + std::to_string(object) : "" });
         doubt(hasOtherKeys(ctx, pdf), "不同的口令打开不同的内容");
         doubt(!kw_pdf_has_proper_pages(ctx, pdf), "页面列表不符合 PDF 标准");
     });
-    kw_find_out(ctx, found, "页面的绘图指令是否只有一种读法", [&] {
-        const kw_pdf_drawing_doubts drawings = kw_pdf_doubt_drawings(ctx, pdf, &checked->places.streams);
-        doubt(drawings.end_early, "有的绘图指令在中途结束");
-        if (drawings.far_page)
-            found->push_back({ TWO_FACED, "绘图的位置超出了可表示的范围", kw_page_place(drawings.far_page) });
-    });
+    kw_find_out(ctx, found, "其他程序显示和打印的内容是否相同",
+        [&] { kw_pdf_doubt_pages(ctx, pdf, true, found, &checked->places.streams); });
     checked->places.streams = std::vector<kw_pdf_stored_stream>();
     return checked;
 }
@@ -523,18 +463,17 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     const kw_pdf_value_info &info = own.info;
     const int code = own.code == SES_UNUSABLE_KEY ? int(SES_UNSUPPORTED) : own.code; // else changed pages
     if (isRead)
-        keepValue(value, info, signature);
+        keepValue(provider, value, info, signature);
     if (code)
         found->push_back({ code });
     if (!kw_is_wrong(code)) {
         compareFrom(ctx, pdf, password.c_str(), *checked, signature->id, value.end());
         judgeChanges(ctx, pdf, provider, *checked, signature);
     }
-    signature->timestamp_state = ofd_judge_timestamp(provider, signature->timestamp_state, info.timestamp);
     if (!code) {
         const int64_t since = stampedSince(provider, *checked, value.end());
         judgeMaker(provider, value.contents, since, found);
-        judgeSigner(provider, info, since, signature);
+        ofd_judge_signer(provider, info, since, signature);
         if (info.weak_digest)
             found->push_back({ WEAK_DIGEST });
     }
@@ -555,11 +494,12 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
 void kw_pdf_describe_signature(
     fz_context *ctx, pdf_document *pdf, ofd_provider *provider, ofd_signature *signature)
 {
-    ofd_signature_files files = kw_pdf_signature_files(ctx, pdf, signature->id);
-    files.date_time = signature->time;
-    ofd_describe_signature(provider, files, signature);
     kw_pdf_signature_value value;
-    if (signature->signer.empty() && kw_pdf_read_signature_value(ctx, pdf, signature->id, &value))
-        signature->stated_signer = value.stated_signer;
-    readSeal(provider, files, signature);
+    kw_pdf_value_info info;
+    if (kw_pdf_read_signature_value(ctx, pdf, signature->id, &value)) {
+        kw_pdf_value_verify(value.sub_filter, der_from(value.contents), source_of(der_bytes()),
+            der_from(value.certificate), &info);
+        keepValue(provider, value, info, signature);
+    }
+    readSeal(provider, kw_pdf_signature_files(ctx, pdf, signature->id), signature);
 }

@@ -118,39 +118,15 @@ int kw_pdf_seal_printing(fz_context *ctx, pdf_annot *widget)
     return SEAL_PRINTED;
 }
 
-static fz_image *grayPicture(fz_context *ctx, pdf_annot *widget, fz_rect box, fz_cookie *cookie)
-{
-    const float finest = 8, longest = 2400; // pixels a point, and of a side
-    const float side = std::max(box.x1 - box.x0, box.y1 - box.y0), scale = std::min(finest, longest / side);
-    const fz_matrix matrix = fz_scale(scale, scale);
-    fz_pixmap *pixels = fz_new_pixmap_with_bbox(
-        ctx, fz_device_rgb(ctx), fz_round_rect(fz_transform_rect(box, matrix)), nullptr, 1);
-    fz_image *picture = nullptr, *gray = nullptr;
-    fz_var(picture);
-    fz_var(gray);
-    fz_try(ctx)
-    {
-        fz_clear_pixmap(ctx, pixels);
-        kw_draw_on(
-            ctx, pixels, [&](fz_device *device) { pdf_run_annot(ctx, widget, device, matrix, cookie); });
-        picture = fz_new_image_from_pixmap(ctx, pixels, nullptr);
-        gray = kw_gray_image(ctx, picture);
-    }
-    fz_always(ctx)
-    {
-        fz_drop_image(ctx, picture);
-        fz_drop_pixmap(ctx, pixels);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return gray;
-}
-
 void kw_pdf_run_gray_seal(fz_context *ctx, pdf_annot *widget, fz_device *device, fz_cookie *cookie)
 {
     const fz_rect box = pdf_bound_annot(ctx, widget);
     if (fz_is_empty_rect(box))
         return;
-    fz_image *picture = grayPicture(ctx, widget, box, cookie);
+    fz_image *picture = kw_with(ctx,
+        kw_new_drawn_image(ctx, box,
+            [=](fz_device *pixels, fz_matrix matrix) { pdf_run_annot(ctx, widget, pixels, matrix, cookie); }),
+        fz_drop_image, [=](fz_image *coloured) { return kw_gray_image(ctx, coloured); });
     fz_try(ctx)
     {
         fz_begin_group(ctx, device, box, nullptr, 0, 0, FZ_BLEND_MULTIPLY, 1);

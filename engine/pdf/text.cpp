@@ -109,7 +109,7 @@ float usualGap(const kw_letter *first, const kw_letter *last, fz_point direction
 // Letters of one sign that are read from the right share its room, so that their places tell their order.
 class SharedSign {
 public:
-    fz_rect roomOf(const kw_letter *letter, const kw_letter *last, fz_rect box)
+    fz_rect roomOf(const kwpw_text *text, const kw_letter *letter, const kw_letter *last, fz_rect box)
     {
         if (part + 1 < parts) {
             ++part;
@@ -123,7 +123,7 @@ public:
                 ++parts;
             sign = box;
         }
-        return parts == 1 ? box : ofd_part_of_sign(sign, part, parts);
+        return parts == 1 ? box : ofd_part_of_sign(text, sign, part, parts);
     }
 
 private:
@@ -231,7 +231,9 @@ void PageText::addLine(const kw_letters *letters, const kw_letter_line &line, fz
     Furthest furthest = {};
     SharedSign sign;
     const auto endsWord = [&](const kw_letter *letter) {
-        const float gap = stepFrom(furthest.letter->to, letter, line.direction);
+        float gap = stepFrom(furthest.letter->to, letter, line.direction);
+        if (gap > ofd_least_word_gap && letter + 1 != last && ofd_is_accent(letter[1].code))
+            gap = std::min(gap, stepFrom(furthest.letter->to, letter + 1, line.direction)); // of its letter
         if (gap <= ofd_least_word_gap)
             return false;
         usual = usual < 0 ? usualGap(first, last, line.direction) : usual;
@@ -244,7 +246,7 @@ void PageText::addLine(const kw_letters *letters, const kw_letter_line &line, fz
     };
     bool repeated = false, inWord = false;
     for (const kw_letter *letter = first; letter <= last; ++letter) {
-        const fz_rect box = sign.roomOf(letter, last, letter->box());
+        const fz_rect box = sign.roomOf(text, letter, last, letter->box());
         furthest.goOn(letter, line.direction);
         if (isBeside(bounds, box) || (!masks.empty() && isCovered(masks, box, out))
             || (words && isDivision(letter))
@@ -276,9 +278,8 @@ void PageText::add(const kw_letters *letters, fz_rect place, bool comb)
     for (const kw_letter_line &line : letters->lines) {
         if (!goesOn) {
             ++id;
-            ofd_begin_text_line(
-                text, !line.vertical && line.direction.x > 0.999f, fz_transform_rect(place, matrix));
-            text->lines.back().direction = line.direction;
+            ofd_begin_text_line(text, !line.vertical && line.direction.x > 0.999f, line.direction,
+                fz_transform_rect(place, matrix));
         }
         addLine(letters, line, place, comb);
         goesOn = comb;

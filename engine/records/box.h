@@ -13,4 +13,26 @@ inline fz_rect ofd_box_rect(const ofd_box &box)
     return fz_make_rect(box.x, box.y, box.x + box.w, box.y + box.h);
 }
 
+// Where something stands once the page is turned back by so many quarters of a circle, clockwise as its text
+// was turned: then that runs level.
+inline fz_rect ofd_level_rect(fz_rect box, int turn)
+{
+    switch (turn % 4) {
+    case 1:
+        return { box.y0, -box.x1, box.y1, -box.x0 };
+    case 2:
+        return { -box.x1, -box.y1, -box.x0, -box.y0 };
+    case 3:
+        return { -box.y1, box.x0, -box.y0, box.x1 };
+    default:
+        return box;
+    }
+}
+
+inline fz_point ofd_level_point(fz_point point, int turn)
+{
+    const fz_rect box = ofd_level_rect({ point.x, point.y, point.x, point.y }, turn);
+    return { box.x0, box.y0 };
+}
+
 #endif

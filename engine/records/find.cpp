@@ -3,11 +3,10 @@
 #include "engine/fitz/font_rules.h"
 
 #include <algorithm>
-#include <clocale>
 #include <cmath>
-#include <cwctype>
 #include <map>
 #include <mupdf/ucdn.h>
+#include <unicode/unorm2.h>
 
 // Some scripts have blanks of their own, and people type the usual one.
 static bool isBlank(int code)
@@ -18,23 +17,18 @@ static bool isBlank(int code)
 
 static bool isLetter(int code) { return (code >= 'A' && code <= 'Z') || (code >= 'a' && code <= 'z'); }
 
-// Whatever the letter's case and width are. Keyboards and fonts of one language have letters for those of
-// another that look the same, and many files name the wrong one.
-static int folded(int code)
+// Keyboards and fonts of one language have letters for those of another that look the same, and many files
+// name the wrong one.
+static int lookalike(int code)
 {
     static const std::map<int, int> lookalikes{ { 0x649, 0x64a }, { 0x6cc, 0x64a }, { 0x6a9, 0x643 },
         { 0x647, 0x6d5 }, { 0x622, 0x627 }, { 0x623, 0x627 }, { 0x625, 0x627 }, { 0x621, 0x674 },
         { 0xf0c, 0xf0b }, { 0x1824, 0x1823 }, { 0x1826, 0x1825 }, { 0x1833, 0x1832 } };
-    static const locale_t unicode = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
-    if (code > 0xff00 && code < 0xff5f)
-        code += '!' - 0xff01;
     for (const int zero : { 0x660, 0x6f0, 0xf20, 0x1810 }) // Arabic, Persian, Tibetan, Mongolian
         if (code >= zero && code < zero + 10)
-            code += '0' - zero;
-    if (code < 128 || !unicode)
-        return code >= 'A' && code <= 'Z' ? code + 32 : code;
+            return code + '0' - zero;
     const auto known = lookalikes.find(code);
-    return known != lookalikes.end() ? known->second : int(towlower_l(wint_t(code), unicode));
+    return known != lookalikes.end() ? known->second : code;
 }
 
 // Nobody reads it, and a page may lack what somebody typed: soft hyphens, places where a line may end, signs
@@ -50,86 +44,154 @@ static bool isUnseen(int code)
         || (code > 127 && ucdn_get_general_category(uint32_t(code)) == UCDN_GENERAL_CATEGORY_CF);
 }
 
-int ofd_folded_letter(int code) { return isBlank(code) || isUnseen(code) ? 0 : folded(code); }
+// The letters of a character in the one form that Unicode has for all that mean the same (NFKC).
+static int normalised(int code, bool fold, int letters[ofd_most_folded])
+{
+    const int firstIdeograph = 0x4e00, behindIdeographs = 0xa000;
+    const bool isWide = code == 0x3000 || (code > 0xff00 && code < 0xfff0);
+    letters[0] = fold && code >= 'A' && code <= 'Z' ? code + 32 : code;
+    if (code < 128 || (code >= firstIdeograph && code < behindIdeographs) || (isWide && !fold))
+        return 1;
+    UErrorCode error = U_ZERO_ERROR;
+    const UNormalizer2 *const form = fold ? unorm2_getNFKCCasefoldInstance(&error)
+                                          : unorm2_getNFKCInstance(&error);
+    UChar given[2], text[ofd_most_folded];
+    int length = 0, used = 0, count = 0;
+    U16_APPEND_UNSAFE(given, length, kw_radical_letter(code));
+    const int end = U_FAILURE(error) ? 0
+                                     : unorm2_normalize(form, given, length, text, ofd_most_folded, &error);
+    if (U_FAILURE(error))
+        return 1;
+    while (used < end) {
+        U16_NEXT_UNSAFE(text, used, letters[count]);
+        count += letters[count] != ' '; // on which accents stand that have no letter
+    }
+    return count;
+}
 
-// The code points, with one blank for each run of blanks and none at the ends.
+static int foldedLetters(int code, bool fold, int letters[ofd_most_folded])
+{
+    const int count = normalised(code, fold, letters);
+    for (int i = 0; i < count && fold; ++i)
+        letters[i] = letters[i] < 128 ? letters[i] : lookalike(letters[i]);
+    return int(std::remove_if(letters, letters + count, isUnseen) - letters);
+}
+
+int ofd_folded_letters(int code, int letters[ofd_most_folded])
+{
+    return isBlank(code) || isUnseen(code) ? 0 : foldedLetters(code, true, letters);
+}
+
+namespace {
+
+// A letter as it is compared, and the character that shows it.
+struct Letter {
+    int code; // ' ' for every blank
+    size_t place;
+};
+typedef std::vector<Letter> Letters;
+
+} // namespace
+
+static void addLetters(Letters *all, int code, size_t place, bool fold)
+{
+    if (code > ' ' && code < 127) {
+        all->push_back({ fold && code >= 'A' && code <= 'Z' ? code + 32 : code, place });
+    } else if (isBlank(code)) {
+        all->push_back({ ' ', place });
+    } else if (!isUnseen(code)) {
+        int letters[ofd_most_folded];
+        for (int i = 0, count = foldedLetters(code, fold, letters); i < count; ++i)
+            all->push_back({ letters[i], place });
+    }
+}
+
+// With one blank for each run of blanks and none at the ends.
 static std::vector<int> codesOf(const char *needle, bool fold)
 {
-    std::vector<int> codes;
-    for (const char *text = needle; *text;) {
-        int typed = 0;
-        uint32_t letters[kw_most_typed_letters];
-        text += fz_chartorune(&typed, text);
-        for (int i = 0, count = kw_typed_letters(typed, letters); i < count; ++i) {
-            const int code = int(letters[i]);
-            if (isUnseen(code))
-                continue;
-            if (!isBlank(code))
-                codes.push_back(fold ? folded(code) : code);
-            else if (!codes.empty() && codes.back() != ' ')
-                codes.push_back(' ');
-        }
+    std::vector<uint32_t> typed; // accents may be typed behind their letter
+    for (int code = 0; *needle;) {
+        needle += fz_chartorune(&code, needle);
+        if (typed.empty() || !ucdn_compose(&typed.back(), typed.back(), uint32_t(code)))
+            typed.push_back(uint32_t(code));
     }
+    Letters letters;
+    for (const uint32_t code : typed)
+        addLetters(&letters, int(code), 0, fold);
+    std::vector<int> codes;
+    for (const Letter &letter : letters)
+        if (letter.code != ' ' || (!codes.empty() && codes.back() != ' '))
+            codes.push_back(letter.code);
     if (!codes.empty() && codes.back() == ' ')
         codes.pop_back();
     return codes;
 }
 
-// Whether people may type a blank where the page has none: between objects, and beside Chinese letters.
-static bool mayStandApart(const kwpw_char &one, const kwpw_char &next)
-{
-    return one.object_id != next.object_id || kw_is_full_width(one.code) != kw_is_full_width(next.code);
-}
+namespace {
 
-// Where a word goes on in the next line.
-static bool isHyphenation(const std::vector<kwpw_char> &chars, size_t at)
-{
-    const auto isDigit = [](int code) { return code >= '0' && code <= '9'; };
-    const int code = chars[at].code;
-    return isUnseen(code)
-        || ((code == '-' || code == 0x2010) && at + 1 < chars.size()
-            && chars[at + 1].object_id != chars[at].object_id && !isDigit(chars[at - 1].code)
-            && !isDigit(chars[at + 1].code));
-}
+struct Search {
+    const std::vector<kwpw_char> &chars;
+    bool blanksCount;
+    Letters letters; // of the page
 
-// Who reads scans writes a blank behind each Chinese sign or two. Where the next letter stands.
-static size_t pastBlanksInChinese(const std::vector<kwpw_char> &chars, size_t at)
-{
-    size_t next = at;
-    while (next < chars.size() && isBlank(chars[next].code))
-        ++next;
-    const bool inChinese = next < chars.size() && kw_is_full_width(chars[at - 1].code)
-        && kw_is_full_width(chars[next].code);
-    return inChinese ? next : at;
-}
-
-// The end of a match that begins at the character, or -1.
-static int matchEnd(const std::vector<kwpw_char> &chars, size_t at, const std::vector<int> &needle, bool fold,
-    bool blanksCount)
-{
-    const size_t first = at;
-    for (const int wanted : needle) {
-        if (wanted == ' ') {
-            const size_t start = at;
-            while (at < chars.size() && isBlank(chars[at].code))
-                ++at;
-            if (at == start && at < chars.size() && !mayStandApart(chars[at - 1], chars[at]))
-                return -1;
-            continue;
-        }
-        const auto isWanted = [&] {
-            return at < chars.size() && (fold ? folded(chars[at].code) : chars[at].code) == wanted;
-        };
-        if (at > first && !blanksCount)
-            at = pastBlanksInChinese(chars, at);
-        while (at > first && at < chars.size() && !isWanted() && isHyphenation(chars, at))
+    const kwpw_char &charAt(size_t at) const { return chars[letters[at].place]; }
+    bool is(size_t at, int code) const { return at < letters.size() && letters[at].code == code; }
+    size_t pastBlanks(size_t at) const
+    {
+        while (is(at, ' '))
             ++at;
-        if (!isWanted())
-            return -1;
-        ++at;
+        return at;
     }
-    return int(at);
-}
+    // Whether people may type a blank where the page has none: between objects, and beside Chinese letters.
+    bool mayStandApart(size_t at) const
+    {
+        const kwpw_char &one = charAt(at - 1), &next = charAt(at);
+        return one.object_id != next.object_id || kw_is_full_width(one.code) != kw_is_full_width(next.code);
+    }
+    // Where a word goes on in the next line.
+    bool isHyphenation(size_t at) const
+    {
+        const auto isDigit = [this](size_t place) {
+            return letters[place].code >= '0' && letters[place].code <= '9';
+        };
+        return (is(at, '-') || is(at, 0x2010)) && at + 1 < letters.size()
+            && charAt(at + 1).object_id != charAt(at).object_id && !isDigit(at - 1) && !isDigit(at + 1);
+    }
+    // Who reads scans writes a blank behind each Chinese sign or two. Where the next letter stands.
+    size_t pastBlanksInChinese(size_t at) const
+    {
+        const size_t next = pastBlanks(at);
+        const bool inChinese = next < letters.size() && kw_is_full_width(charAt(at - 1).code)
+            && kw_is_full_width(charAt(next).code);
+        return inChinese ? next : at;
+    }
+    // The end of a match that begins at the letter, or 0.
+    size_t matchEnd(size_t at, const std::vector<int> &wanted) const
+    {
+        const size_t first = at;
+        if (!is(at, wanted[0]))
+            return 0;
+        for (const int code : wanted) {
+            if (code == ' ') {
+                const size_t next = pastBlanks(at);
+                if (next == at && at < letters.size() && !mayStandApart(at))
+                    return 0;
+                at = next;
+                continue;
+            }
+            if (at > first && !blanksCount)
+                at = pastBlanksInChinese(at);
+            if (at > first && !is(at, code) && isHyphenation(at))
+                ++at;
+            if (!is(at, code))
+                return 0;
+            ++at;
+        }
+        return at;
+    }
+};
+
+} // namespace
 
 // Numbers that something else than a stop or a colon joins stand the other way round behind Arabic letters.
 // Who types them alone, as he sees them, looks for this. Empty, if no such numbers are looked for.
@@ -171,22 +233,26 @@ std::vector<ofd_text_match> ofd_find_in_text(
         return matches;
     const bool words = whole_word
         && std::all_of(codes.begin(), codes.end(), [](int code) { return code <= 128; });
-    const std::vector<kwpw_char> &chars = text->chars;
     const std::vector<int> turned = turnedNumbers(codes);
-    for (size_t i = 0; i < chars.size();) {
-        int end = matchEnd(chars, i, codes, !case_sensitive, whole_word);
-        if (end < 0 && !turned.empty()) {
-            end = matchEnd(chars, i, turned, !case_sensitive, whole_word);
-            const ofd_box &first = chars[i].box, &last = chars[size_t(std::max(end, 1)) - 1].box;
-            end = last.x < first.x && std::fabs(last.y - first.y) < first.h / 2 ? end : -1;
+    Search search = { text->chars, whole_word, {} };
+    search.letters.reserve(text->chars.size());
+    for (size_t i = 0; i < text->chars.size(); ++i)
+        addLetters(&search.letters, text->chars[i].code, i, !case_sensitive);
+    const Letters &letters = search.letters;
+    for (size_t i = 0; i < letters.size();) {
+        size_t end = search.matchEnd(i, codes);
+        if (!end && !turned.empty() && (end = search.matchEnd(i, turned)) > 0) {
+            const ofd_box &first = search.charAt(i).box, &last = search.charAt(end - 1).box;
+            end = last.x < first.x && std::fabs(last.y - first.y) < first.h / 2 ? end : 0;
         }
-        const bool inWord = words && end > 0 && (goesOn(text, int(i) - 1, int(i)) || goesOn(text, end, end));
-        if (end < 0 || inWord) {
+        const int from = int(letters[i].place), to = end ? int(letters[end - 1].place) + 1 : 0;
+        if (!end || (words && (goesOn(text, from - 1, from) || goesOn(text, to, to)))) {
             ++i;
             continue;
         }
-        matches.push_back({ int(i), end - int(i) });
-        i = size_t(end);
+        matches.push_back({ from, to - from });
+        for (i = end; i < letters.size() && int(letters[i].place) < to;) // a character may show many
+            ++i;
     }
     return matches;
 }

@@ -14,7 +14,9 @@ struct ofd_text_match {
 std::vector<ofd_text_match> ofd_find_in_text(
     const kwpw_text *text, const char *needle, bool whole_word, bool case_sensitive);
 
-// A letter as searching compares it; 0 for blanks and what nobody sees.
-int ofd_folded_letter(int code);
+// The letters of a character as searching compares them, none for blanks and what nobody sees. Answers their
+// number.
+const int ofd_most_folded = 40;
+int ofd_folded_letters(int code, int letters[ofd_most_folded]);
 
 #endif

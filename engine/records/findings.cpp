@@ -107,12 +107,12 @@ int kw_judge(kw_findings *findings, std::string *sentence)
 
 std::string kw_list_findings(const kw_findings &findings)
 {
-    const std::string good = "签章有效，但"; // there may be others beside it
     std::string list;
     for (const kw_found &found : findings) {
         std::string words = found.rule.empty() ? kw_sentence(found) : found.rule;
-        if (words.compare(0, good.size(), good) == 0)
-            words.erase(0, good.size());
+        for (const std::string good : { "签章有效，", "但" }) // there may be others beside it
+            if (words.compare(0, good.size(), good) == 0)
+                words.erase(0, good.size());
         list += (list.empty() ? "" : "\n") + found.where + (found.where.empty() ? "" : "：") + words;
     }
     return list;

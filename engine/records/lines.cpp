@@ -34,7 +34,11 @@ bool ofd_in_one_row(const fz_rect &a, const fz_rect &b)
     return common > 0.5f * smaller && larger < 2.5f * smaller;
 }
 
-static bool isRight(const kwpw_char &letter) { return ofd_kind_of(letter.code) == RIGHT; }
+static bool isRight(const kwpw_char &letter)
+{
+    const int firstHebrew = 0x590;
+    return letter.code >= firstHebrew && ofd_kind_of(letter.code) == RIGHT;
+}
 static bool isLeft(const kwpw_char &letter) { return ofd_kind_of(letter.code) == LEFT; }
 
 static const kwpw_char *firstOf(const kwpw_text *text, const ofd_text_line &piece)
@@ -75,16 +79,22 @@ static bool isApart(const kwpw_char &letter, const kwpw_char &next)
 // Chinese has fewer than others.
 static Reading readingOf(const kwpw_text *text)
 {
+    if (std::none_of(text->chars.begin(), text->chars.end(), isRight)) // on most pages
+        return { 0, false, false, false };
     const kwpw_char *latest = nullptr, *before = nullptr; // of the letters that tell, and of all
     int steps = 0;
     long right = 0, left = 0;
     float begin = 0, end = 0; // of the latest piece
     bool apart = true, tables = false;
-    for (const ofd_text_line &line : text->lines)
+    int turn = 0; // of the latest line: nothing stands beside what is turned otherwise
+    for (const ofd_text_line &line : text->lines) {
+        latest = line.turn == turn ? latest : nullptr;
+        apart = apart || !latest;
+        turn = line.turn;
         for (int i = line.first; i < line.first + line.count; ++i) {
             const kwpw_char &letter = text->chars[size_t(i)];
             const bool turned = isRight(letter);
-            apart = apart || (before && line.level && isApart(*before, letter));
+            apart = apart || (before && line.turn >= 0 && isApart(*before, letter));
             before = &letter;
             if (!turned && !isLeft(letter))
                 continue;
@@ -99,7 +109,8 @@ static Reading readingOf(const kwpw_text *text)
             latest = &letter;
             apart = false;
         }
-    return { !right ? 0 : steps ? (steps < 0 ? -1 : 1) : right > left ? -1 : 1, tables, false, false };
+    }
+    return { steps ? (steps < 0 ? -1 : 1) : right > left ? -1 : 1, tables, false, false };
 }
 
 // Who draws from the right may jump anywhere, so one piece can hold the neighbouring cells of a table.
@@ -117,7 +128,7 @@ static std::vector<ofd_text_line> partedCells(const kwpw_text *text, const Readi
             return isCell(next[-1], *next) || isApart(next[-1], *next);
         };
         for (int first = line.first, end = first + line.count, i = first + 1; i <= end; ++i)
-            if (i == end || (how.tables && line.level && ends(i))) {
+            if (i == end || (how.tables && line.turn >= 0 && ends(i))) {
                 cells.push_back(i - first < line.count ? partOf(text, line, first, i) : line);
                 first = i;
             }
@@ -286,7 +297,7 @@ static int directionOf(const std::vector<Line> &lines, size_t number)
         const float apart = std::max(other.box.y0 - box.y1, box.y0 - other.box.y1);
         const bool left = std::fabs(other.box.x0 - box.x0) < height / 2,
                    right = std::fabs(other.box.x1 - box.x1) < height / 2;
-        return other.direction && apart > -height / 2
+        return other.direction && other.pieces[0].turn == lines[number].pieces[0].turn && apart > -height / 2
             && ((left && turned >= 0 && apart < height)
                 || ((other.direction < 0 ? right : left) && apart < 1.5f * height));
     };
@@ -307,7 +318,7 @@ static bool goesOnBehindArabic(const std::vector<Line> &lines, size_t number)
     const float height = box.y1 - box.y0, near = height / 4;
     const auto last = std::find_if(before.letters.rbegin(), before.letters.rend(),
         [](const ofd_seen_letter &one) { return isRight(one.character) || isLeft(one.character); });
-    return last != before.letters.rend()
+    return last != before.letters.rend() && before.pieces[0].turn == lines[number].pieces[0].turn
         && ucdn_get_bidi_class(uint32_t(last->character.code)) == UCDN_BIDI_CLASS_AL
         && std::fabs(box.x1 - above.x1) < near && std::fabs(box.y0 - above.y1) < height
         && above.x0 < box.x0 + near;
@@ -337,39 +348,32 @@ static void see(const kwpw_text *text, Line *line, const Reading &how)
         });
     };
     const bool turns = how.page && (has(isRight) || (how.page < 0 && !has(isLeft)));
-    if ((turns && line->pieces[0].level) || line->pieces.size() > 1)
+    if ((turns && line->pieces[0].turn >= 0) || line->pieces.size() > 1)
         line->letters = seen(text, *line, how);
     line->direction = line->letters.empty() ? has(isLeft) : ofd_line_direction(line->letters);
 }
 
-// ---- lines that go down ----
+// ---- turned lines ----
 
-static bool goesDown(const ofd_text_line &line) { return !line.level && line.direction.y > 0.999f; }
+static void turn(fz_rect *box, int quarters) { *box = ofd_level_rect(*box, quarters); }
 
-static void turn(fz_rect *box, bool back)
+static void turn(kwpw_char *letter, int quarters)
 {
-    const fz_rect a = *box;
-    *box = back ? fz_rect{ -a.y1, a.x0, -a.y0, a.x1 } : fz_rect{ a.y0, -a.x1, a.y1, -a.x0 };
-}
-
-static void turn(kwpw_char *letter, bool back)
-{
-    fz_rect box = ofd_box_rect(letter->box);
-    turn(&box, back);
+    const fz_rect box = ofd_level_rect(ofd_box_rect(letter->box), quarters);
     letter->box = { box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0 };
-    const fz_point at = letter->baseline;
-    letter->baseline = back ? fz_point{ -at.y, at.x } : fz_point{ at.y, -at.x };
+    letter->baseline = ofd_level_point(letter->baseline, quarters);
 }
 
-// They are joined as level ones are, and seen as these meanwhile.
-static void turnColumns(kwpw_text *text, bool back)
+// They are read as level ones are, and stand as these meanwhile.
+static void turnLines(kwpw_text *text, bool back)
 {
     for (ofd_text_line &line : text->lines) {
-        if (!goesDown(line))
+        if (line.turn <= 0)
             continue;
-        turn(&line.box, back);
+        const int quarters = back ? 4 - line.turn : line.turn;
+        turn(&line.box, quarters);
         for (int i = line.first; i < line.first + line.count; ++i)
-            turn(&text->chars[size_t(i)], back);
+            turn(&text->chars[size_t(i)], quarters);
     }
 }
 
@@ -377,8 +381,8 @@ static void turnColumns(kwpw_text *text, bool back)
 static std::vector<Line> linesOf(const kwpw_text *text, const Reading &how)
 {
     const auto isBeside = [](const ofd_text_line &a, const ofd_text_line &b) {
-        return ((a.level && b.level) || (goesDown(a) && goesDown(b)))
-            && !memcmp(&a.field, &b.field, sizeof a.field) && ofd_in_one_row(a.box, b.box);
+        return a.turn >= 0 && a.turn == b.turn && !memcmp(&a.field, &b.field, sizeof a.field)
+            && ofd_in_one_row(a.box, b.box);
     };
     const std::vector<ofd_text_line> pieces = partedCells(text, how);
     std::vector<Line> lines;
@@ -403,22 +407,12 @@ static std::vector<Line> linesOf(const kwpw_text *text, const Reading &how)
 void ofd_join_lines(kwpw_text *text, bool room)
 {
     const std::vector<kwpw_char> &chars = text->chars;
+    turnLines(text, false);
     Reading how = readingOf(text);
     how.room = room;
     how.blanks = how.page && drawsBlanks(chars);
     const int page = how.page;
-    if (room)
-        turnColumns(text, false);
     std::vector<Line> lines = linesOf(text, how);
-    for (Line &line : lines) {
-        if (!room || !goesDown(line.pieces[0]))
-            continue;
-        turn(&line.box, true);
-        for (ofd_seen_letter &one : line.letters)
-            turn(&one.character, true);
-    }
-    if (room)
-        turnColumns(text, true);
     std::vector<std::vector<int *>> turned;
     for (size_t i = 0; i < lines.size() && page; ++i) {
         ofd_seen_line &letters = lines[i].letters;
@@ -431,6 +425,13 @@ void ofd_join_lines(kwpw_text *text, bool room)
                 turned.back().push_back(&one.character.code);
     }
     ofd_turn_brackets(turned);
+    for (Line &line : lines) {
+        const int quarters = 4 - std::max(line.pieces[0].turn, 0);
+        turn(&line.box, quarters);
+        for (ofd_seen_letter &one : line.letters)
+            turn(&one.character, quarters);
+    }
+    turnLines(text, true);
     text->lines.clear();
     for (size_t i = 0; i < lines.size(); ++i) {
         text->lines.push_back(lines[i].pieces[0]);

@@ -34,12 +34,15 @@ bool ofd_tells_gap(int letter, int next) { return letter != '.' || next != '.'; 
 
 // ---- filling a record ----
 
-void ofd_begin_text_line(kwpw_text *text, bool level, fz_rect field)
+void ofd_begin_text_line(kwpw_text *text, bool level, fz_point direction, fz_rect field)
 {
-    text->lines.push_back({ int(text->chars.size()), 0, fz_empty_rect, { 1, 0 }, level, field, false });
+    const float x = std::fabs(direction.x), y = std::fabs(direction.y);
+    const int turn = x < y / 1000 ? (direction.y > 0 ? 1 : 3) : y < x / 1000 ? (direction.x < 0 ? 2 : 0) : -1;
+    text->lines.push_back(
+        { int(text->chars.size()), 0, fz_empty_rect, direction, level, level ? 0 : turn, field, false });
 }
 
-static void addChar(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline)
+static inline void addChar(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline)
 {
     if (text->chars.size() >= ofd_most_letters)
         return;
@@ -59,35 +62,136 @@ bool ofd_is_covered(const std::vector<fz_rect> &masks, fz_point point)
         [point](const fz_rect &mask) { return fz_is_point_inside_rect(point, mask); });
 }
 
-fz_rect ofd_part_of_sign(fz_rect sign, int part, int parts)
+fz_rect ofd_part_of_sign(const kwpw_text *text, fz_rect sign, int part, int parts)
 {
-    const float width = (sign.x1 - sign.x0) / float(parts);
-    return { sign.x1 - width * float(part + 1), sign.y0, sign.x1 - width * float(part), sign.y1 };
+    const int turn = std::max(text->lines.back().turn, 0);
+    const fz_rect level = ofd_level_rect(sign, turn);
+    const float width = (level.x1 - level.x0) / float(parts);
+    return ofd_level_rect(
+        { level.x1 - width * float(part + 1), level.y0, level.x1 - width * float(part), level.y1 }, 4 - turn);
+}
+
+// ---- accents ----
+
+// The mark that an accent is above a letter, or 0.
+static int markOf(int code)
+{
+    static const struct {
+        int accent, mark;
+    } accents[] = { { '^', 0x302 }, { '`', 0x300 }, { '~', 0x303 }, { 0xa8, 0x308 }, { 0xaf, 0x304 },
+        { 0xb4, 0x301 }, { 0xb8, 0x327 }, { 0x2c6, 0x302 }, { 0x2c7, 0x30c }, { 0x2c9, 0x304 },
+        { 0x2ca, 0x301 }, { 0x2cb, 0x300 }, { 0x2d8, 0x306 }, { 0x2d9, 0x307 }, { 0x2da, 0x30a },
+        { 0x2db, 0x328 }, { 0x2dc, 0x303 }, { 0x2dd, 0x30b } };
+    const int firstMark = 0x300, behindMarks = 0x370;
+    if (code < '^' || (code >= 'a' && code <= 'z') || code >= behindMarks)
+        return 0;
+    if (code >= firstMark)
+        return code;
+    for (const auto &one : accents)
+        if (one.accent == code)
+            return one.mark;
+    return 0;
+}
+
+bool ofd_is_accent(int code) { return markOf(code) != 0; }
+
+static bool bearsAccents(int code)
+{
+    const int category = ucdn_get_general_category(uint32_t(code));
+    return ((category >= UCDN_GENERAL_CATEGORY_LL && category <= UCDN_GENERAL_CATEGORY_LU)
+               || category == UCDN_GENERAL_CATEGORY_ND)
+        && !markOf(code);
+}
+
+// Whether the accent was drawn over the letter, and not beside it. A mark without room stands at the letter's
+// end.
+static bool isOver(const ofd_text_line &line, const kwpw_char &accent, const kwpw_char &letter)
+{
+    const fz_rect a = ofd_box_rect(accent.box), b = ofd_box_rect(letter.box);
+    const bool down = std::fabs(line.direction.y) > std::fabs(line.direction.x);
+    const float middle = down ? (a.y0 + a.y1) / 2 : (a.x0 + a.x1) / 2, from = down ? b.y0 : b.x0,
+                to = down ? b.y1 : b.x1, reach = (down ? b.x1 - b.x0 : b.y1 - b.y0) / 20;
+    const bool hasRoom = down ? a.y1 - a.y0 > reach : a.x1 - a.x0 > reach;
+    return middle > from - (hasRoom ? 0 : reach) && middle < to + (hasRoom ? 0 : reach);
+}
+
+// Both are one letter, or the mark follows it where Unicode has none for both.
+static void addAccent(kwpw_text *text, int mark)
+{
+    kwpw_char &letter = text->chars.back();
+    const int dotlessI = 0x131, dotlessJ = 0x237;
+    uint32_t joined = 0;
+    letter.code = letter.code == dotlessI ? 'i' : letter.code == dotlessJ ? 'j' : letter.code;
+    if (ucdn_compose(&joined, uint32_t(letter.code), uint32_t(mark))) {
+        letter.code = int(joined);
+        return;
+    }
+    text->chars.push_back(kwpw_char(letter));
+    text->chars.back().code = mark;
+    ++text->lines.back().count;
+}
+
+// Of the latest character and what stands before it. TeX draws accents first, then the letter below them,
+// other programs the letter first.
+static void joinAccents(kwpw_text *text)
+{
+    std::vector<kwpw_char> &chars = text->chars;
+    ofd_text_line &line = text->lines.back();
+    const kwpw_char latest = chars.back();
+    const int mark = markOf(latest.code);
+    const auto drop = [&] {
+        chars.pop_back();
+        --line.count;
+    };
+    if (mark) {
+        const kwpw_char &letter = chars[chars.size() - 2];
+        if (!bearsAccents(letter.code) || !isOver(line, latest, letter))
+            return;
+        drop();
+        return addAccent(text, mark);
+    }
+    if (!bearsAccents(latest.code) || !isOver(line, chars[chars.size() - 2], latest))
+        return;
+    int marks[4], count = 0;
+    for (drop();
+         count < 4 && line.count > 0 && markOf(chars.back().code) && isOver(line, chars.back(), latest);
+         drop())
+        marks[count++] = markOf(chars.back().code);
+    chars.push_back(latest);
+    ++line.count;
+    for (int i = 0; i < count; ++i)
+        addAccent(text, marks[i]);
+}
+
+// Hebrew and Arabic letters may be held as they look, joined to their neighbours. Nobody types them so.
+static void addJoinedLetters(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline)
+{
+    uint32_t letters[18] = { uint32_t(code) };
+    const int count = std::max(ucdn_compat_decompose(uint32_t(code), letters), 1);
+    for (int i = 0; i < count; ++i)
+        addChar(text, int(letters[i]), object_id, ofd_part_of_sign(text, box, i, count), baseline);
 }
 
 void ofd_add_text_char(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline)
 {
     const int firstRadical = 0x2e80;
-    const bool isJoined = (code >= 0xfb1d && code < 0xfe00) || (code >= 0xfe70 && code < 0xff00);
     if (code == kw_no_letter)
         return;
-    if (!isJoined) {
-        if (code == '\t')
-            code = ' ';
-        if (code >= firstRadical)
-            code = kw_upright_letter(kw_radical_letter(code));
-        addChar(text, code, object_id, box, baseline);
-        return;
-    }
-    // Hebrew and Arabic letters may be held as they look, joined to their neighbours. Nobody types them so.
-    uint32_t letters[18] = { uint32_t(code) };
-    const int count = std::max(ucdn_compat_decompose(uint32_t(code), letters), 1);
-    for (int i = 0; i < count; ++i)
-        addChar(text, int(letters[i]), object_id, ofd_part_of_sign(box, i, count), baseline);
+    if ((code >= 0xfb1d && code < 0xfe00) || (code >= 0xfe70 && code < 0xff00))
+        return addJoinedLetters(text, code, object_id, box, baseline);
+    if (code == '\t')
+        code = ' ';
+    if (code >= firstRadical)
+        code = kw_upright_letter(kw_radical_letter(code));
+    const int before = text->lines.back().count ? text->chars.back().code : 0;
+    addChar(text, code, object_id, box, baseline);
+    if (before && (markOf(code) || markOf(before)) && !text->as_drawn)
+        joinAccents(text);
 }
 
 static fz_rect boxOf(const kwpw_char &character) { return ofd_box_rect(character.box); }
 
+// In which it is read.
 static fz_point directionOf(const kwpw_text *text, const ofd_text_line &line)
 {
     const fz_point from = text->chars[size_t(line.first)].baseline;
@@ -153,6 +257,15 @@ static void joinColumns(kwpw_text *text, bool as_one_object)
     text->lines.swap(lines);
 }
 
+// Whether upright letters stand below each other in it.
+static bool isColumn(const kwpw_text *text, const ofd_text_line &line)
+{
+    const fz_rect first = boxOf(text->chars[size_t(line.first)]),
+                  last = boxOf(text->chars[size_t(line.first + line.count - 1)]);
+    return line.turn <= 0 && last.y0 > (first.y0 + first.y1) / 2 && last.x0 < (first.x0 + first.x1) / 2
+        && last.x1 > (first.x0 + first.x1) / 2;
+}
+
 void ofd_finish_text(kwpw_text *text, bool room)
 {
     auto &lines = text->lines;
@@ -160,9 +273,13 @@ void ofd_finish_text(kwpw_text *text, bool room)
         std::remove_if(lines.begin(), lines.end(), [](const ofd_text_line &line) { return line.count == 0; }),
         lines.end());
     joinColumns(text, room);
-    ofd_join_lines(text, room);
     for (ofd_text_line &line : lines)
+        line.turn = isColumn(text, line) ? -1 : line.turn; // it is read downwards, whatever its script
+    ofd_join_lines(text, room);
+    for (ofd_text_line &line : lines) {
         line.direction = directionOf(text, line);
+        line.turn = isColumn(text, line) ? 1 : line.turn;
+    }
     for (size_t i = 0; i < text->chars.size(); ++i)
         text->chars[i].index = int(i);
 }
@@ -228,9 +345,9 @@ int ofd_text_turn(const kwpw_char *character)
     const auto next = std::upper_bound(lines.begin(), lines.end(), character->index,
         [](int index, const ofd_text_line &line) { return index < line.first; });
     const ofd_text_line &line = *std::prev(next);
-    if (line.direction.y)
-        return line.direction.y > 0 ? 1 : 3;
-    return line.direction.x < 0 && !line.level ? 2 : 0; // a level line is read from the right
+    if (line.turn >= 0)
+        return line.turn;
+    return line.direction.y ? (line.direction.y > 0 ? 1 : 3) : line.direction.x < 0 ? 2 : 0;
 }
 
 const kwpw_char *ofd_text_char_at(const kwpw_text *text, fz_point point)
@@ -268,43 +385,61 @@ static int behindMarks(const kwpw_text *text, int position)
     return int(std::find_if_not(from, text->chars.end(), isMark) - text->chars.begin());
 }
 
+// A place on the page, or a box, as the line is seen that stands level.
+static fz_rect levelOf(const ofd_text_line &line, fz_rect box)
+{
+    return ofd_level_rect(box, std::max(line.turn, 0));
+}
+static fz_point levelOf(const ofd_text_line &line, fz_point point)
+{
+    return ofd_level_point(point, std::max(line.turn, 0));
+}
+
 int ofd_text_position(const kwpw_text *text, fz_point point)
 {
     if (text->lines.empty())
         return 0;
-    fz_rect all = text->lines[0].box;
-    for (const ofd_text_line &line : text->lines)
-        all = fz_union_rect(all, line.box);
-    if (point.y < all.y0 - reach)
-        return 0;
-    if (point.y > all.y1 + reach)
-        return int(text->chars.size());
     const ofd_text_line *nearest = &text->lines[0];
     for (const ofd_text_line &line : text->lines)
         if (distanceTo(line, point) < distanceTo(*nearest, point))
             nearest = &line;
+    // Before and behind all lines that stand as it does.
+    const fz_point at = levelOf(*nearest, point);
+    fz_rect all = levelOf(*nearest, nearest->box);
+    const ofd_text_line *first = nearest, *last = nearest;
+    for (const ofd_text_line &line : text->lines)
+        if (line.turn == nearest->turn) {
+            all = fz_union_rect(all, levelOf(line, line.box));
+            first = std::min(first, &line);
+            last = std::max(last, &line);
+        }
+    if (at.y < all.y0 - reach)
+        return first->first;
+    if (at.y > all.y1 + reach)
+        return last->first + last->count;
+    const auto boxAt = [&](int i) { return levelOf(*nearest, boxOf(text->chars[size_t(i)])); };
+    const bool fromRight = levelOf(*nearest, nearest->direction).x < 0;
     const auto along = [&](int i) { // from the point to the middle of the character, in the line's direction
-        const ofd_box &box = text->chars[size_t(i)].box;
-        return (box.x + box.w / 2 - point.x) * nearest->direction.x
-            + (box.y + box.h / 2 - point.y) * nearest->direction.y;
+        const fz_rect box = boxAt(i);
+        return ((box.x0 + box.x1) / 2 - at.x) * (fromRight ? -1.f : 1.f);
     };
-    const int first = nearest->first, end = first + nearest->count;
-    int closest = first;
+    const int begin = nearest->first, end = begin + nearest->count;
+    int closest = begin;
     bool before = true, behind = true; // the whole line, not just the middle of its outermost letter
-    for (int i = first; i < end; ++i) {
+    for (int i = begin; i < end; ++i) {
         const float distance = std::fabs(along(i)), least = std::fabs(along(closest));
         if (distance < least || (distance == least && along(i) <= 0))
             closest = i;
-        const ofd_box &box = text->chars[size_t(i)].box;
-        const float half = (nearest->direction.x ? box.w : box.h) / 2;
+        const fz_rect box = boxAt(i);
+        const float half = (box.x1 - box.x0) / 2;
         before = before && along(i) - half > 0;
         behind = behind && along(i) + half <= 0;
     }
     if (before || behind)
-        return before ? first : end;
+        return before ? begin : end;
     // Words within the line may be read the other way.
     const int direction = ofd_reading_direction(text->chars[size_t(closest)].code);
-    const bool turned = nearest->level && float(direction) * nearest->direction.x < 0;
+    const bool turned = nearest->turn >= 0 && (fromRight ? -direction : direction) < 0;
     return behindMarks(text, closest + (turned ? along(closest) > 0 : along(closest) <= 0));
 }
 
@@ -313,20 +448,24 @@ std::pair<int, int> ofd_text_between(const kwpw_text *text, fz_point from, fz_po
     const std::pair<int, int> range = std::minmax<int>(
         { ofd_text_position(text, from), ofd_text_position(text, to) });
     const auto isPassed = [&](const ofd_text_line &line) {
+        const fz_rect box = levelOf(line, line.box);
         const auto isBeside = [&](fz_point point) {
-            return point.y > line.box.y0 - reach && point.y < line.box.y1 + reach;
+            const float y = levelOf(line, point).y;
+            return y > box.y0 - reach && y < box.y1 + reach;
         };
-        return line.level && line.direction.x && range.first >= line.first
-            && range.second <= line.first + line.count && isBeside(from) && isBeside(to);
+        return line.turn >= 0 && range.first >= line.first && range.second <= line.first + line.count
+            && isBeside(from) && isBeside(to);
     };
     const auto line = std::find_if(text->lines.begin(), text->lines.end(), isPassed);
     if (line == text->lines.end())
         return range;
     // All that stands between: what is read from the left and from the right may do so by turns.
+    const std::pair<float, float> ends = std::minmax<float>({ levelOf(*line, from).x, levelOf(*line, to).x });
     int first = line->first + line->count, end = line->first;
     for (int i = line->first; i < line->first + line->count; ++i) {
-        const float middle = text->chars[size_t(i)].box.x + text->chars[size_t(i)].box.w / 2;
-        if (middle > std::min(from.x, to.x) && middle <= std::max(from.x, to.x)) {
+        const fz_rect box = levelOf(*line, boxOf(text->chars[size_t(i)]));
+        const float middle = (box.x0 + box.x1) / 2;
+        if (middle > ends.first && middle <= ends.second) {
             first = std::min(first, i);
             end = i + 1;
         }

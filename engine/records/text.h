@@ -22,16 +22,19 @@ struct kwpw_char {
 struct ofd_text_line {
     int first, count; // of its characters, at least one
     fz_rect box;
-    fz_point direction; // of reading: one of its parts is 1 or -1, the other 0
-    bool level;         // neither turned nor slanted
-    fz_rect field;      // that it was filled into; empty: none
-    bool label;         // ends with a colon
+    fz_point
+        direction; // of reading: one of its parts is 1 or -1, the other 0. While it is filled: of its letters
+    bool level;    // neither turned nor slanted
+    int turn;      // how it stands: quarters of a circle, clockwise; -1: slanted
+    fz_rect field; // that it was filled into; empty: none
+    bool label;    // ends with a colon
 };
 
 struct kwpw_text {
     std::vector<kwpw_char> chars; // in reading order
     std::vector<ofd_text_line> lines;
     std::atomic<int> holders{ 1 };
+    bool as_drawn = false; // for who edits the letters: accents stand by themselves where they were drawn so
 };
 
 void ofd_page_drop_text(kwpw_text *text);
@@ -52,11 +55,16 @@ float ofd_usual_gap(std::vector<float> &gaps);
 bool ofd_tells_gap(int letter, int next);
 const float ofd_least_word_gap = 0.149f; // typesetters leave 0.15, or 0.25 where letters stand 0.1 apart
 
-// For those who fill a record: adds a character to the line that was begun last.
-void ofd_begin_text_line(kwpw_text *text, bool level, fz_rect field = fz_empty_rect);
+// For those who fill a record: adds a character to the line that was begun last. `direction`: in which its
+// letters stand.
+void ofd_begin_text_line(
+    kwpw_text *text, bool level, fz_point direction = { 1, 0 }, fz_rect field = fz_empty_rect);
 void ofd_add_text_char(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline);
-// The room of a letter within a sign that shows more than one, which are read from the right.
-fz_rect ofd_part_of_sign(fz_rect sign, int part, int parts);
+// Whether it may stand above or below a letter. An accent over one is part of it.
+bool ofd_is_accent(int code);
+// The room of a letter within a sign of the latest line that shows more than one, which are read from the
+// right.
+fz_rect ofd_part_of_sign(const kwpw_text *text, fz_rect sign, int part, int parts);
 // Whether vertical text that a program places letter by letter goes on there. `upright`: both ends are
 // letters.
 bool ofd_goes_on_below(fz_rect column, fz_rect next, bool upright);

@@ -2,6 +2,7 @@
 #include "engine/ofd/read/geometry.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/kind.h"
+#include "engine/ofd/write/page_area.h"
 
 #include <algorithm>
 #include <cmath>
@@ -140,8 +141,9 @@ kwpw_result kwpw_set_page_crop(
         ofd_box now;
         if (const int code = ofd_get_page_box(ctx, ofd, BOX_BLEED, page, &now))
             return code;
-        const ofd_box whole = { 0, 0, std::max(now.w, size[turns & 1]), std::max(now.h, size[~turns & 1]) };
-        const ofd_box inner = { sides[0], sides[1], whole.w - sides[0] - sides[2],
+        const ofd_box whole = { now.x, now.y, std::max(now.w, size[turns & 1]),
+            std::max(now.h, size[~turns & 1]) };
+        const ofd_box inner = { whole.x + sides[0], whole.y + sides[1], whole.w - sides[0] - sides[2],
             whole.h - sides[1] - sides[3] };
         if (ofd_box_is_empty(inner) || inner.w < 0 || inner.h < 0)
             return KWPW_BAD_ARGUMENT;

@@ -335,17 +335,24 @@ kwpw_object *kwpw_page_object_at(kwpw_page *page, float x, float y)
     return object;
 }
 
-// The object of the block that shows the character: until it is changed, as the one it was copied from.
-static const kwpw_object *holderOf(const kwpw_block *block, const kwpw_char &one)
+// The object of the block that shows a character there: until it is changed, as the one it was copied from.
+// Careless programs give many objects one ID.
+static const kwpw_object *holderOf(const kwpw_block *block, int character_id, fz_rect box)
 {
-    const fz_point middle = { one.box.x + one.box.w / 2, one.box.y + one.box.h / 2 };
+    const fz_point middle = { (box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2 };
     for (const kwpw_object *object : block->objects) {
         const bool copied = object->unit && !object->unit->used;
         const int id = copied ? ofd_int_attribute(object->drawn, "ID", 0) : object->id;
-        if (id == one.object_id && (!copied || fz_is_point_inside_rect(middle, object->seen)))
+        if (id == character_id && fz_is_point_inside_rect(middle, fz_expand_rect(object->seen, 0.01f)))
             return object;
     }
     return nullptr;
+}
+
+// What may stand beside the object that it belongs to (page_text.cpp).
+static bool goesWithLetterBefore(const kwpw_char &one)
+{
+    return one.code == ' ' || one.box.w <= 0 || one.box.h <= 0 || ofd_kind_of(one.code) == MARK;
 }
 
 kwpw_char *kwpw_object_chars(kwpw_block *block)
@@ -359,14 +366,20 @@ kwpw_char *kwpw_object_chars(kwpw_block *block)
     std::vector<kwpw_char> &chars = text->chars;
     std::vector<std::pair<float, kwpw_char>> held;          // along the line
     std::unordered_map<const kwpw_object *, float> reached; // an object's own letters keep their order
-    for (const kwpw_char &one : chars)
-        if (const kwpw_object *holder = holderOf(block, one)) {
-            const float place = ofd_level_rect(ofd_box_rect(one.box), holder->turned).x0;
+    const fz_matrix toPage = fz_invert_matrix(block->page->fix->matrix); // which may be shown turned
+    const kwpw_object *holder = nullptr;
+    for (const kwpw_char &one : chars) {
+        const fz_rect box = fz_transform_rect(ofd_box_rect(one.box), toPage);
+        if (&one == chars.data() || one.object_id != (&one)[-1].object_id || !goesWithLetterBefore(one))
+            holder = holderOf(block, one.object_id, box);
+        if (holder) {
+            const float place = ofd_level_rect(box, ofd_object_turn(holder)).x0;
             float &furthest = reached.emplace(holder, place).first->second;
             furthest = std::max(furthest, place);
             held.emplace_back(furthest, one);
             held.back().second.object_id = holder->id;
         }
+    }
     // The page lists its text as the document writes it, a block from left to right; what is read from the
     // right stands in that order.
     const bool fromRight = std::any_of(

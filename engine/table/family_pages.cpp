@@ -9,6 +9,7 @@
 #include "engine/mupdf/time_limit.h"
 #include "engine/ofd/read/page.h"
 #include "engine/pdf/annots.h"
+#include "engine/pdf/damage.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/whole_page.h"
@@ -16,9 +17,11 @@
 #include "engine/table/drawn_last.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/kind.h"
+#include "engine/table/whole.h"
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace {
 
@@ -197,7 +200,10 @@ kwpw_page *kwpw_load_page(kwpw_document *doc, int page)
         return nullptr;
     }
     fz_page *loaded = nullptr;
-    kwpw_guard(doc, __func__, [&](fz_context *ctx) { loaded = kwpw_load_fz_page(ctx, doc, page); });
+    const kwpw_result result = kwpw_guard(
+        doc, __func__, [&](fz_context *ctx) { loaded = kwpw_load_fz_page(ctx, doc, page); });
+    if (result == KWPW_PAGE_UNREADABLE)
+        kwpw_note_damage(doc, { KW_PAGES_LACK, "无法读取", kw_page_place(page) });
     if (!loaded)
         return nullptr;
     kwpw_page *handle = new kwpw_page{};
@@ -291,13 +297,36 @@ kwpw_result kwpw_page_get_box(kwpw_page *page, int kind, int rect[4])
     return result;
 }
 
+// What the drawing has shown of the page stays with the document.
+template <class Steps>
+static kwpw_result drawAndLearn(kwpw_page *page, const char *operation, const Steps &steps)
+{
+    kwpw_known_damage &known = page->doc->damage;
+    const bool before = std::exchange(known.torn, false);
+    const kwpw_result result = kwpw_guard(page->doc, operation, steps);
+    const int number = kw_page_number(page->page);
+    kw_losses found;
+    if (result == KWPW_PAGE_UNREADABLE)
+        found = { { KW_PAGES_LACK, "无法读取", kw_page_place(number) } };
+    else if (known.torn)
+        found = { { KW_PAGES_LACK, "有内容已损坏", kw_page_place(number) } };
+    else if (page->cookie.errors && page->doc->pdf && !page->looked_into) // the rest was not read
+        kwpw_guard(page->doc, __func__,
+            [&](fz_context *ctx) { kw_pdf_find_page_damage(ctx, page->doc->pdf, number, &found); });
+    known.torn = before;
+    page->looked_into = true;
+    for (const kw_loss &one : found)
+        kwpw_note_damage(page->doc, one);
+    return result;
+}
+
 kwpw_result kwpw_get_page_pixmap(kwpw_page *page, kwpw_pixmap **out)
 {
     if (out)
         *out = nullptr;
     if (!page || !out)
         return KWPW_BAD_ARGUMENT;
-    return kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
+    return drawAndLearn(page, __func__, [&](fz_context *ctx) {
         const fz_rect area = fz_bound_page(ctx, page->page);
         *out = kwpw_handle(draw(ctx, page, area, fz_identity, page->doc->dpi, page->doc->rotation));
     });
@@ -310,7 +339,7 @@ kwpw_result kwpw_page_get_custom_pixmap(
         *out = nullptr;
     if (!page || !out || !std::isfinite(x + y + width + height + rotate) || std::isnan(zoom))
         return KWPW_BAD_ARGUMENT;
-    return kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
+    return drawAndLearn(page, __func__, [&](fz_context *ctx) {
         const float points = 72 / page->doc->dpi;
         const fz_rect area = { x * points, y * points, (x + width) * points, (y + height) * points };
         const float scale = std::clamp(zoom, 0.01f, 64.f);

@@ -1,9 +1,11 @@
-// Pages on sheets of paper, as a PDF file that a printer or a reader takes. Text stays text where the PDF
-// device can write all of a page; else the page becomes a picture.
+// Pages on sheets of paper, as a PDF file that a printer or a reader takes. Plain pages of PDF documents go
+// there as they are, all others are drawn: in letters and lines where the PDF device can write all of a page,
+// else as a picture.
 #include "engine/fitz/packed_image.h"
 #include "engine/ofd/sign/signatures.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/masks.h"
+#include "engine/pdf/plain.h"
 #include "engine/pdf/sheets.h"
 #include "engine/pdf/struck_seals.h"
 #include "engine/pdf/whole_page.h"
@@ -11,6 +13,7 @@
 #include "engine/table/print_job.h"
 
 #include <algorithm>
+#include <map>
 
 struct sheet_form {
     pdf_obj *form;
@@ -21,6 +24,9 @@ struct kwpw_sheets {
     kwpw_document *doc; // whose pages these are
     bool ownsDoc;       // none: there are only pictures
     kw_pdf_sheets *sheets;
+
+    std::map<int, bool> plain; // pages that were looked at
+    int ahead = 1;             // how many are looked at next
 
     // The page that was put last is read once, however many pieces of it follow.
     int page;
@@ -102,12 +108,33 @@ bool hasGraySeals(fz_context *ctx, pdf_page *page)
     return widget;
 }
 
-// A PDF document's pages are handed over as they are. False when the page can only be drawn.
+bool isPlain(fz_context *ctx, kwpw_sheets *sheets, int page)
+{
+    pdf_document *const pdf = sheets->doc->pdf;
+    std::map<int, bool> &plain = sheets->plain;
+    if (!plain.count(page)) {
+        const int more = sheets->ahead - 1, first = plain.count(page + 1) ? std::max(page - more, 1) : page,
+                  last = std::min(first == page ? page + more : page, pdf_count_pages(ctx, pdf));
+        kw_with_new<kw_pdf_oddities>(ctx, [&](kw_pdf_oddities *odd) {
+            kw_pdf_find_odd(ctx, pdf, odd, nullptr, first, last);
+            for (int i = first; i <= last; ++i)
+                plain.emplace(i, true);
+            for (const kw_pdf_odd &one : *odd)
+                if (one.drawing)
+                    plain[one.page] = false;
+        });
+        sheets->ahead = 4 * (last - first + 1);
+    }
+    return plain[page] && !pdf_count_layers(ctx, pdf);
+}
+
+// False when the page can only be drawn.
 bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsigned flags)
 {
     fz_matrix toPage;
     pdf_page *page = pdf_page_from_fz_page(ctx, job->page);
-    if (kw_has_masks(ctx, job->page) || kw_pdf_fill_fields(ctx, job->page) || hasGraySeals(ctx, page))
+    if (!isPlain(ctx, sheets, sheets->page) || kw_has_masks(ctx, job->page)
+        || kw_pdf_fill_fields(ctx, job->page) || hasGraySeals(ctx, page))
         return false;
     if (flags & PRINT_CONTENT) {
         kw_check_printed(ctx, page);
@@ -136,11 +163,14 @@ bool drawPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job)
 // Where that fails, the page can still be drawn.
 void makeForms(kwpw_sheets *sheets)
 {
-    const bool import = sheets->doc->kind->has_pdf_pages; // then nothing needs to be recorded
-    const auto make = [&](fz_context *ctx, print_job *job) {
-        sheets->hasForms = import ? importPage(ctx, sheets, job, sheets->flags) : drawPage(ctx, sheets, job);
-    };
-    withJob(sheets->doc, sheets->page, import ? 0 : sheets->flags, sheets->dpi, __func__, make, true);
+    for (const bool import : { true, false }) { // for that nothing needs to be recorded
+        const auto make = [&](fz_context *ctx, print_job *job) {
+            sheets->hasForms = import ? importPage(ctx, sheets, job, sheets->flags)
+                                      : drawPage(ctx, sheets, job);
+        };
+        if (!sheets->hasForms && (!import || sheets->doc->kind->has_pdf_pages))
+            withJob(sheets->doc, sheets->page, import ? 0 : sheets->flags, sheets->dpi, __func__, make, true);
+    }
 }
 
 } // namespace

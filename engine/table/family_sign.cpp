@@ -1,14 +1,15 @@
 // Signing.
 #include "crypto/base64.h"
 #include "crypto/sm4crypto.h"
-#include "engine/ofd/sign/gray_seals.h"
+#include "engine/ofd/sign/seal_picture.h"
 #include "engine/ofd/sign/integrity.h"
-#include "engine/ofd/sign/remove.h"
+#include "engine/ofd/sign/signature_entry.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/kind.h"
 #include "engine/table/on_file.h"
 #include "engine/table/page_list.h"
+#include "engine/table/whole.h"
 
 #include <algorithm>
 #include <cstring>
@@ -24,6 +25,17 @@ static kwpw_result answer(kwpw_document *doc, const ofd_provider &provider, int 
         return code;
     doc->last_error = provider.message.empty() && code != SIGN_CANCELLED ? "签章失败" : provider.message;
     return code == SIGN_CANCELLED ? KWPW_SIGN_REFUSED : KWPW_SIGN_FAILED;
+}
+
+// The one road to every signature.
+static kwpw_result sign(kwpw_document *doc, ofd_provider *provider, const ofd_sign_request &request)
+{
+    const std::string refusal = kwpw_seal_refusal(doc, true);
+    if (!refusal.empty()) {
+        doc->last_error = refusal;
+        return KWPW_SIGN_FAILED;
+    }
+    return answer(doc, *provider, doc->kind->sign(doc->ctx, doc, provider, request));
 }
 
 static std::string bytes(const void *data, int length)
@@ -79,7 +91,7 @@ struct SealOperation {
             && !doc->kind->would_show_seal(doc->ctx, doc, request))
             return KWPW_SEAL_UNSEEN;
         request.document_name = doc->file_name;
-        return answer(doc, provider, doc->kind->sign(doc->ctx, doc, &provider, request));
+        return ::sign(doc, &provider, request);
     }
 
     kwpw_document *doc;
@@ -176,7 +188,7 @@ kwpw_result kwpw_sign_certificate(
     request.plain = true;
     request.seal_id = bytes(cert_id, length);
     request.document_name = doc->file_name;
-    return answer(doc, signer, doc->kind->sign(doc->ctx, doc, &signer, request));
+    return sign(doc, &signer, request);
 }
 
 kwpw_result kwpw_do_integrity(

@@ -7,12 +7,14 @@
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/sealed.h"
 #include "engine/ofd/sign/exchange.h"
-#include "engine/ofd/sign/coverage.h"
+#include "engine/ofd/sign/verify.h"
 #include "engine/ofd/sign/seal_looks.h"
 #include "engine/ofd/sign/signature_entry.h"
+#include "engine/ofd/sign/verify.h"
 #include "engine/pdf/sign_verify.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/kind.h"
+#include "engine/table/whole.h"
 
 #include <algorithm>
 #include <atomic>
@@ -253,11 +255,22 @@ kwpw_result kwpw_import_signature_zip(kwpw_document *doc, int length, const void
 
 // ---- checking ----
 
+// What is missing may be what was signed.
+static int judgeDamage(kwpw_document *doc, ofd_signature *signature, int code)
+{
+    const std::string damage = signature->judged ? kwpw_signed_damage(doc) : std::string();
+    if (damage.empty())
+        return code;
+    signature->findings.push_back({ FILE_DAMAGED, damage });
+    return ofd_conclude(doc->ctx, signature);
+}
+
 static int check(kwpw_document *doc, const ofd_sign_interface *provider, ofd_signature *signature, int online)
 {
     ofd_provider checker(provider);
     const bool crossed = signature->crossed, doubtful = signature->doubtful;
-    const int code = doc->kind->verify(doc->ctx, doc, &checker, signature, online);
+    const int code = judgeDamage(
+        doc, signature, doc->kind->verify(doc->ctx, doc, &checker, signature, online));
     if (!kw_may_go_on(0, 0)) { // broken off: what it has found so far says nothing
         kw_pdf_drop_checked_values(doc->ctx, &doc->checked_values);
         signature->crossed = crossed;
@@ -394,7 +407,10 @@ const char *kwpw_sign_get_type(kwpw_document *doc, kwpw_sign *sign)
 const char *kwpw_get_signing_refusal(kwpw_document *doc)
 {
     const char *none = nullptr;
-    return kwpw_ask(doc, __func__, none, &kwpw_kind::why_not_sign);
+    if (const char *reason = kwpw_ask(doc, __func__, none, &kwpw_kind::why_not_sign))
+        return reason;
+    const std::string refusal = kwpw_seal_refusal(doc, false);
+    return refusal.empty() ? none : (doc->texts["refusal"] = refusal).c_str();
 }
 
 int kwpw_sign_is_closing(kwpw_document *doc, kwpw_sign *sign)

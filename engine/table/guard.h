@@ -3,6 +3,7 @@
 #define ENGINE_TABLE_GUARD_H
 
 #include "engine/mupdf/time_limit.h"
+#include "engine/mupdf/wrong_sums.h"
 #include "engine/table/handles.h"
 
 #include <type_traits>
@@ -42,6 +43,7 @@ template <class Steps> kwpw_result kwpw_guard(kwpw_document *doc, const char *op
     }
     fz_catch(doc->ctx) result = kwpw_caught(doc, operation);
     kw_close_budget(before);
+    doc->damage.torn |= kw_take_wrong_sum();
     return result;
 }
 

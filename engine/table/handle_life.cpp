@@ -1,13 +1,13 @@
 // Document handles: opening, closing, bodies, display parameters and messages.
 #include "engine/table/handle_life.h"
 
-#include "engine/fitz/zip_reader.h"
 #include "engine/ofd/read/bodies.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/ofd/write/shared_file.h"
 #include "engine/table/drawn_last.h"
 #include "engine/table/kind.h"
 #include "engine/table/library.h"
+#include "engine/table/signed_pdf.h"
 
 #include <algorithm>
 #include <cmath>
@@ -55,6 +55,7 @@ void kwpw_set_document(kwpw_document *doc, fz_document *opened, kwpw_document_ty
     doc->owned = false;
     doc->hide_annots = kwpw_get_defaults().hide_annots;
     doc->kind = &kwpw_shown_kind;
+    doc->damage = {};
     if (opened && !doc->needs_password)
         kwpw_find_kind(doc);
 }
@@ -241,6 +242,7 @@ static kwpw_result save(kwpw_document *doc, const char *path, const char *operat
         return result;
     if (result != KWPW_OK)
         return KWPW_IN_USE;
+    doc->damage = {}; // the new file is in order
     if (path)
         doc->file_name = path;
     return KWPW_OK;
@@ -249,12 +251,6 @@ static kwpw_result save(kwpw_document *doc, const char *path, const char *operat
 kwpw_result kwpw_save_document(kwpw_document *doc)
 {
     return doc && doc->doc ? save(doc, nullptr, __func__) : KWPW_BAD_ARGUMENT;
-}
-
-int kwpw_document_is_damaged(kwpw_document *doc)
-{
-    return kwpw_ask(
-        doc, __func__, 0, [](const ofd_document *ofd) { return ofd_archive_is_rebuilt(ofd->archive); });
 }
 
 int kwpw_document_is_overtaken(kwpw_document *doc) { return kwpw_ask(doc, __func__, 1, ofd_is_overtaken); }
@@ -281,6 +277,13 @@ int kwpw_authenticate_password(kwpw_document *doc, const char *password)
         return 0;
     wipe(&doc->password);
     doc->password = password;
+    // What was read without it is cipher.
+    pdf_document *locked = kwpw_is_editable(doc) ? nullptr
+                                                 : pdf_document_from_fz_document(doc->ctx, doc->doc);
+    if (locked && kwpw_put_pdf(doc, fz_keep_stream(doc->ctx, locked->file))) {
+        wipe(&doc->password);
+        return 0;
+    }
     const int byOwner = 4;
     doc->owned = accepted & byOwner;
     kwpw_find_kind(doc);

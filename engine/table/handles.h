@@ -6,8 +6,10 @@
 #include "engine/mupdf/time_limit.h"
 #include "engine/table/handlers.h"
 #include "engine/ofd/package.h"
+#include "engine/records/damage.h"
 #include "engine/table/kwpw_functions.h"
 
+#include <chrono>
 #include <mutex>
 
 struct kwpw_stream; // the growing bytes of a download
@@ -17,8 +19,18 @@ struct kw_pdf_checked_values;
 struct kwpw_kind; // kind.h: what the document can do
 extern const kwpw_kind kwpw_shown_kind;
 
+// What table/whole.h has learned.
+struct kwpw_known_damage {
+    kw_losses found;
+    kw_losses seen;        // by who has drawn pages
+    int count = -1;        // the kind's own, when `found` was
+    bool searched = false; // all of the document was read for it
+    int pages = -1;        // that it had then
+    bool torn = false;     // something was unpacked that has a wrong sum, besides what `seen` tells
+};
+
 struct kwpw_document {
-    std::recursive_mutex mutex;
+    std::recursive_timed_mutex mutex;
     fz_context *ctx = nullptr;
     fz_document *doc = nullptr; // null before a download has arrived
     const kwpw_kind *kind = &kwpw_shown_kind;
@@ -46,7 +58,8 @@ struct kwpw_document {
     pdf_xref *old_looks = nullptr;     // of comments, from before a change; they go when a page is drawn
     std::vector<kwpw_page *> pages;    // loaded and not yet dropped
     std::vector<kwpw_page *> recorded; // those that hold a recorded drawing, the latest used last
-    std::string last_error;            // text of the last error caught in this handle
+    kwpw_known_damage damage;
+    std::string last_error;                             // text of the last error caught in this handle
     std::unordered_map<std::string, std::string> texts; // what getters hand out as the handle's own
 };
 
@@ -59,6 +72,7 @@ struct kwpw_page {
     kwpw_text *text;       // its characters, once they were asked for
     bool endless;          // recording it was given up
     bool stale;            // it no longer fits: whoever changes what the page shows sets this
+    bool looked_into;      // for damage, after it was drawn with errors
     fz_cookie cookie;
 };
 
@@ -76,9 +90,16 @@ inline kwpw_annot *kwpw_handle(ofd_annot *annot) { return reinterpret_cast<kwpw_
 // Takes the lock of the document that an operation's first argument belongs to.
 class kwpw_lock {
 public:
-    explicit kwpw_lock(kwpw_document *doc, bool waits = true)
+    explicit kwpw_lock(kwpw_document *doc)
         : mutex(doc ? &doc->mutex : nullptr)
-        , taken(!mutex || (waits ? (mutex->lock(), true) : mutex->try_lock()))
+        , taken(true)
+    {
+        if (mutex)
+            mutex->lock();
+    }
+    kwpw_lock(kwpw_document *doc, std::chrono::milliseconds patience)
+        : mutex(doc ? &doc->mutex : nullptr)
+        , taken(!mutex || mutex->try_lock_for(patience))
     {
     }
     ~kwpw_lock()
@@ -98,7 +119,7 @@ public:
     kwpw_lock &operator=(const kwpw_lock &) = delete;
 
 private:
-    std::recursive_mutex *const mutex;
+    std::recursive_timed_mutex *const mutex;
     const bool taken;
 };
 

@@ -46,6 +46,9 @@ struct kwpw_kind {
     // `own`: it is the file that the document came from.
     int (*save)(fz_context *ctx, kwpw_document *doc, const char *file, bool own);
     fz_buffer *(*write)(fz_context *ctx, kwpw_document *doc); // as saving would
+    // For whole.h. It may raise.
+    int (*find_damage)(fz_context *ctx, kwpw_document *doc, kw_damage_search search, kw_losses *found);
+    int (*count_damage)(const kwpw_document *doc); // another number when it may find more by now
 
     // ---- what it says of itself ----
     bool (*get_info)(

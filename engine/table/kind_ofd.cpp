@@ -5,18 +5,18 @@
 #include "engine/ofd/edit/page_ops.h"
 #include "engine/ofd/protect/encryption.h"
 #include "engine/ofd/read/annots.h"
+#include "engine/ofd/sign/damage.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/page_text.h"
 #include "engine/ofd/run/fonts.h"
 #include "engine/ofd/run/page_run.h"
-#include "engine/ofd/sign/remove.h"
 #include "engine/ofd/sign/other_readings.h"
 #include "engine/ofd/sign/seal_looks.h"
 #include "engine/ofd/sign/seen_pages.h"
 #include "engine/ofd/sign/signature_entry.h"
-#include "engine/ofd/sign/unlisted.h"
+#include "engine/ofd/sign/integrity.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/ofd/write/old_content.h"
 #include "engine/ofd/write/save.h"
@@ -27,6 +27,7 @@
 #include "engine/table/library.h"
 #include "engine/table/page_list.h"
 #include "engine/table/print_job.h"
+#include "engine/ofd/write/page_area.h"
 
 namespace {
 
@@ -279,6 +280,10 @@ constexpr kwpw_kind record()
     kind.leave = leave;
     kind.save = save;
     kind.write = package<ofd_write_document_to_buffer>;
+    kind.find_damage = package<ofd_find_damage>;
+    kind.count_damage = [](const kwpw_document *doc) {
+        return doc->ofd->torn_parts + int(doc->ofd->lacking.size());
+    };
     kind.get_info = package<ofd_get_doc_info>;
     kind.set_info = package<ofd_set_doc_info>;
     kind.rights = rights;

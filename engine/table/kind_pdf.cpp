@@ -1,10 +1,10 @@
 // PDF documents: what the table's functions have them do.
 #include "engine/mupdf/annot_borders.h"
 #include "engine/mupdf/open_pages.h"
-#include "engine/pdf/clear_drawings.h"
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/annots.h"
 #include "engine/pdf/attachments.h"
+#include "engine/pdf/damage.h"
 #include "engine/pdf/docinfo.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/fonts.h"
@@ -19,7 +19,7 @@
 #include "engine/pdf/sign_rights.h"
 #include "engine/pdf/sign_verify.h"
 #include "engine/pdf/struck_seals.h"
-#include "engine/pdf/two_faces.h"
+#include "engine/pdf/plain.h"
 #include "engine/pdf/unlisted.h"
 #include "engine/ofd/edit/import_pages.h"
 #include "engine/table/kind.h"
@@ -461,6 +461,8 @@ constexpr kwpw_kind record()
     kind.leave = leave;
     kind.save = save;
     kind.write = own<kw_pdf_write_to_buffer>;
+    kind.find_damage = own<kw_pdf_find_damage>;
+    kind.count_damage = [](const kwpw_document *doc) { return doc->pdf->repair_attempted; };
     kind.get_info = own<kw_pdf_get_doc_info>;
     kind.set_info = setInfo;
     kind.rights = rights;
@@ -517,8 +519,9 @@ constexpr kwpw_kind record()
     kind.digest_ahead = digestAhead;
     kind.count_unlisted_signatures = own<kw_pdf_count_unlisted_signatures>;
     kind.find_two_faced_page = [](fz_context *ctx, kwpw_document *doc) {
-        const int far = kw_pdf_doubt_drawings(ctx, doc->pdf).far_page;
-        return far ? far : kw_pdf_find_two_faced_page(ctx, doc->pdf);
+        return kw_with_new<kw_findings>(ctx, [=](kw_findings *found) {
+            return kw_pdf_doubt_pages(ctx, doc->pdf, kw_pdf_is_signed(ctx, doc->pdf), found);
+        });
     };
     kind.would_show_seal = own<kw_pdf_would_show_seal>;
     kind.why_not_sign = own<kw_pdf_why_not_sign>;

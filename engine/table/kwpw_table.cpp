@@ -14,6 +14,21 @@ namespace {
 
 thread_local std::vector<const kwpw_document *> stayingOut; // once for each time that it was told to
 
+// It waits as briefly as nobody notices. One event may ask many questions: after one that stayed without an
+// answer, the next ones don't wait at all.
+thread_local std::chrono::steady_clock::time_point refusedAt;
+std::chrono::milliseconds patience()
+{
+    const std::chrono::milliseconds none(0), briefly(20), oneEvent(300);
+    return std::chrono::steady_clock::now() - refusedAt < oneEvent ? none : briefly;
+}
+kwpw_result refuse()
+{
+    if (patience().count())
+        refusedAt = std::chrono::steady_clock::now();
+    return KWPW_TRY_LATER;
+}
+
 // Operations that must not wait: the first two end a lock, the next ones reach a drawing that runs, and
 // sign_digest_ahead takes the lock itself where it needs it. The text of a page never changes once it is
 // loaded, and a window asks it wherever the pointer moves.
@@ -63,10 +78,12 @@ kwpw_result caught(const char *what)
     return KWPW_FAILED;
 }
 
+// What asks no document, such as the list of fonts, may take what it takes. An exception leaves open what the
+// operation has opened within.
 class Budget {
 public:
     explicit Budget(kwpw_document *doc)
-        : before(kw_open_budget(doc ? &doc->costs : nullptr))
+        : before(doc ? kw_open_budget(&doc->costs) : kw_current_budget())
     {
     }
     ~Budget() { kw_close_budget(before); }
@@ -140,9 +157,9 @@ struct kwpw_entry<operation, locks> {
         } else {
             kwpw_document *doc = firstOwner(arguments...);
             const bool waits = std::find(stayingOut.begin(), stayingOut.end(), doc) == stayingOut.end();
-            const kwpw_lock lock(doc, waits);
+            const kwpw_lock lock = waits ? kwpw_lock(doc) : kwpw_lock(doc, patience());
             if (!lock)
-                return without<Result>(KWPW_TRY_LATER);
+                return without<Result>(refuse());
             if (doc)
                 doc->costs.read += givenBytes(arguments...);
             const Budget budget(doc);

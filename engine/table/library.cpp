@@ -167,6 +167,8 @@ int kwpw_library_init(int load_fonts, int mode)
         // Drawing takes and frees large blocks all the time: the system need not clear them anew each time.
         mallopt(M_MMAP_THRESHOLD, 64 << 20);
         mallopt(M_TRIM_THRESHOLD, 128 << 20);
+        // A pool for each thread would keep what that one once needed. With two, drawing is as quick.
+        mallopt(M_ARENA_MAX, 2);
         library = new kwpw_library();
         library->context = ctx;
         library->locks = &locks;

@@ -47,8 +47,9 @@ void handOnAnnots(kwpw_document *doc, size_t place, fz_page *next)
         });
 }
 
-// Puts the next state of the same document under the handle; nothing changes when it cannot be read.
-int replace(kwpw_document *doc, fz_stream *file)
+} // namespace
+
+int kwpw_put_pdf(kwpw_document *doc, fz_stream *file)
 {
     std::vector<fz_page *> pages;
     std::vector<fz_page *> *list = &pages;
@@ -84,7 +85,7 @@ int replace(kwpw_document *doc, fz_stream *file)
 }
 
 // What the provider needs to know of the signature that he is to cancel.
-std::string cancelled(const kwpw_document *doc, const ofd_signature *signature)
+static std::string cancelled(const kwpw_document *doc, const ofd_signature *signature)
 {
     const std::string value = kw_pdf_signature_files(doc->ctx, doc->pdf, signature->id).signed_value;
     signed_message message;
@@ -93,13 +94,11 @@ std::string cancelled(const kwpw_document *doc, const ofd_signature *signature)
     return value;
 }
 
-} // namespace
-
 int kwpw_sign_pdf(kwpw_document *doc, ofd_provider *provider, const ofd_sign_request &request)
 {
     fz_stream *file = nullptr;
     const int code = kw_pdf_sign(doc->ctx, doc->pdf, doc->password, provider, request, &file);
-    return code ? code : replace(doc, file);
+    return code ? code : kwpw_put_pdf(doc, file);
 }
 
 int kwpw_cancel_pdf_signature(kwpw_document *doc, ofd_provider *provider, ofd_signature *signature)
@@ -108,5 +107,5 @@ int kwpw_cancel_pdf_signature(kwpw_document *doc, ofd_provider *provider, ofd_si
         return code;
     fz_stream *file = nullptr;
     const int code = kw_pdf_withdraw_signature(doc->ctx, doc->pdf, doc->password, signature->id, &file);
-    return code ? code : replace(doc, file);
+    return code ? code : kwpw_put_pdf(doc, file);
 }

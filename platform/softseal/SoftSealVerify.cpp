@@ -181,9 +181,12 @@ int SoftSeal::verify(const QByteArray &digest, const QByteArray &signedValue, co
     if (ses_read_signature(derOf(signedValue), &value) && ses_read_seal(value.seal, &used))
         return seal.isEmpty() || value.seal == derOf(seal) ? verifyWithSeal(value, used, derOf(digest))
                                                            : int(SoftBadSeal);
-    return seal.isEmpty() && signed_message_read(derOf(signedValue), &message) && message.signers.size() == 1
-        ? verifyPlainly(message, derOf(digest))
-        : int(SoftBadSignedValue);
+    if (!seal.isEmpty() || !signed_message_read(derOf(signedValue), &message))
+        return SoftBadSignedValue;
+    const bool several = message.signers.size() > 1; // programs may name any of them
+    message.signers.resize(1);
+    const int status = verifyPlainly(message, derOf(digest));
+    return several && (!status || isDoubt(status)) ? int(SoftUnsupported) : status;
 }
 
 int SoftSeal::certStatus(const QByteArray &certDer, const QDateTime &time)

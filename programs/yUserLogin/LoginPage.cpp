@@ -64,6 +64,7 @@ QWidget *LoginPage::newForm()
     m_account->setPlaceholderText(QStringLiteral("账户"));
     m_pin->setPlaceholderText(QStringLiteral("PIN码"));
     m_pin->setEchoMode(QLineEdit::Password);
+    replaceWhole(m_pin);
     m_refresh->setIcon(QIcon(themeFile(QStringLiteral("SignDialog/refresh2.svg"))));
     m_refresh->setToolTip(QStringLiteral("读取UKey"));
     m_refresh->setAutoRaise(true);

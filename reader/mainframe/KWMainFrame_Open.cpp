@@ -98,7 +98,7 @@ bool KWMainFrame::openFile(const QString &path)
     if (showOpenDocument(name)) {
         // A host that names a file means what stands in it, not what was written onto its pages since.
         IKWDocument *open = documentOf(currentChildFrame());
-        if (isHostCalling() && open && open->isModified() && !open->isOnlyDamaged()) {
+        if (isHostCalling() && open && open->isModified()) {
             tellHost(this,
                 QStringLiteral("文件已经打开，其中有尚未保存的修改，关闭后才能重新打开\n%1")
                     .arg(withoutLogin(name)));
@@ -203,15 +203,10 @@ bool KWMainFrame::openDocument(const QString &name, const QByteArray *content)
         documents->close(document);
         return false;
     }
-    const bool mends = !isHeld && document->isDamaged();
-    const QString notice = isHeld ? QStringLiteral("文件已在其他窗口中打开，这里只能阅读")
-        : mends ? QStringLiteral("文件已损坏，内容可能不完整，保存后可修复")
-                : QString();
+    const QString notice = isHeld ? QStringLiteral("文件已在其他窗口中打开，这里只能阅读") : QString();
     for (const stFrameInfo &info : framesManager()->frames(this)) {
         if (!info.frame->createChildFrame(document, false))
             continue;
-        if (mends)
-            document->changeDocStatus(true); // what shows stands in no sound file: it can be saved
         if (!notice.isEmpty() && !goesUnheard(this, notice))
             showStatusTip(notice, this);
         return true;

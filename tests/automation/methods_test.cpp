@@ -38,7 +38,7 @@ protected:
 TEST_F(Methods, KeepTheirNumbers)
 {
     const KWComponentClass type = QuorelReaderAPI::type();
-    EXPECT_EQ(type.methods.size(), 100);
+    EXPECT_EQ(type.methods.size(), 101);
     EXPECT_EQ(type.events.size(), 16);
     EXPECT_EQ(type.method("openFile")->number, 4);
     EXPECT_EQ(type.method("PrintOut")->number, 73);

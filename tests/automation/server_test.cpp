@@ -153,7 +153,7 @@ TEST_F(Server, WaitsForNobodyWhereNobodySeesIt)
         { "OpenLocalDialog", {}, "", "打开文件" },
         { "CreateSignature", { "", "0", "123456", 1, 1, "9*9", "" }, -1, "没有打开的文档" },
         { "openFile", { torn, false }, true, "已损坏" },
-        { "CreateSignature", { "", "0", "123456", 1, 1, "300*300", "" }, -1, "请先保存" },
+        { "CreateSignature", { "", "0", "123456", 1, 1, "300*300", "" }, -1, "不能签章" },
         { "closeFile", {}, true, "" }, // the host has changed nothing
         { "openFile", { photo, false }, true, "" },
         { "CreateSignature", { "", "0", "123456", 1, 1, "9*9", "" }, -1, "不支持" },

@@ -232,8 +232,12 @@ TEST_P(Annotations, PointAtACharacterOfTheText)
     const int target = annots->getAnnotParam(moved, "ConnectID").toInt();
     EXPECT_EQ(annots->getAnnotInfoById(1, target).handle, marks.last().handle);
 
-    EXPECT_EQ(annots->deleteAnnots(0), 0) << "revisions have a way of their own";
-    EXPECT_EQ(annots->deleteRevise(0), 1);
+    EXPECT_TRUE(annots->deleteAnnot(moved)) << "with what it was moved to";
+    EXPECT_EQ(annots->loadAnnot(1).size(), 5);
+    EXPECT_TRUE(annots->loadAnnot(2).isEmpty());
+    const bool ownWay = document->can(KWDocAbility::Revise);
+    EXPECT_EQ(annots->deleteAnnots(0), !ownWay);
+    EXPECT_EQ(annots->deleteRevise(0), ownWay);
     EXPECT_TRUE(annots->loadAnnot(1).isEmpty());
 }
 

@@ -417,6 +417,7 @@ TEST(Content, TagsObjectsOfItsPages)
     EXPECT_TRUE(heading->relocate(1, 104, true));
     EXPECT_EQ(heading->page(), 1);
     EXPECT_EQ(heading->objectReferences().size(), 2);
+    EXPECT_EQ(heading->objectReferences().first().page, 1) << "where a click leads";
     EXPECT_TRUE(heading->text().contains("three") && heading->text().contains("more"));
     ASSERT_TRUE(document->save());
     docManager()->close(document);

@@ -4,6 +4,10 @@
 #include <QFile>
 #include <gtest/gtest.h>
 
+#include "document/IKWDocBookmark.h"
+#include "document/IKWDocBookmarkManager.h"
+#include "document/IKWDocOutline.h"
+#include "document/IKWDocOutlineManager.h"
 #include "document/IKWDocObjectManager.h"
 #include "document/IKWDocTextManager.h"
 #include "document/KWPng.h"
@@ -306,8 +310,15 @@ TEST_P(PagedDocument, TurnsTheView)
 TEST_P(PagedDocument, TurnsPages)
 {
     OpenDocument document(file({ "one", "two" }));
+    IKWDocBookmark *const mark = document->bookmarkManager()->addBookmark(0, 2, "here", QPoint(100, 200));
+    IKWDocOutline *const entry = document->outlineManager()->root()->addDown("there");
+    if (entry)
+        entry->relocate(2, QPointF(100, 200));
     SignalLog log(document.document);
     document->setRotate(-90, QStringLiteral("2"));
+    for (const QPoint place :
+        { mark ? mark->position() : QPoint(200, 694), entry ? entry->position() : QPoint(200, 694) })
+        EXPECT_LE((place - QPoint(200, 694)).manhattanLength(), 2) << place.x() << "," << place.y();
     EXPECT_EQ(log.take(), "loaded 2; modified 1; ");
     EXPECT_EQ(document->pageSize(1), QSize(794, 1123));
     EXPECT_EQ(document->pageSize(2), QSize(1123, 794));

@@ -374,7 +374,8 @@ TEST(Signatures, PdfIsNotRepaintedAfterSigning)
     prepared = revised(prepared, 1,
         "<</Type/Catalog/Pages 2 0 R/Names<</EmbeddedFiles<</Names[(a)<</F(a)/EF<</F 52 0 R>>>>]>>>>>>");
     prepared = revised(prepared, 4,
-        "<</Type/Page/Parent 2 0 R/Contents 5 0 R/Resources<</XObject<</P 50 0 R/X 51 0 R>>>>>>");
+        "<</Type/Page/Parent 2 0 R/Contents 5 0 R/Resources<</Font<</F 3 0 R>>/XObject<</P 50 0 R/X 51 0 "
+        "R>>>>>>");
     Signed file("repainted.pdf", prepared);
     file.provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
     ASSERT_TRUE(file.signatures->addSignature(1, 100, 100, file.record, 0)) << file.log.toStdString();

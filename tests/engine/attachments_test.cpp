@@ -260,6 +260,40 @@ TEST_F(Attachments, StayHiddenInOtherFormats)
     pdf_drop_document(ctx, document);
 }
 
+// As LaTeX does it: no list of files names them.
+TEST_F(Attachments, ThatArePinnedToAPageAreListedAndOpen)
+{
+    open(writeFile("pinned.pdf",
+        "%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj\n"
+        "2 0 obj<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 90 90]>>endobj\n"
+        "3 0 obj<</Type/Page/Parent 2 0 R>>endobj\n4 0 obj<</Type/Page/Parent 2 0 R/Annots[5 0 R 7 0 "
+        "R]>>endobj\n"
+        "5 0 obj<</Subtype/FileAttachment/Rect[0 0 9 9]/FS<</Type/Filespec/F(two.txt)/EF<</F 6 0 "
+        "R>>>>>>endobj\n"
+        "6 0 obj<</Type/EmbeddedFile/Length 3>>stream\ntwo\nendstream endobj\n"
+        "7 0 obj<</Subtype/FileAttachment/Rect[0 0 9 9]/F 2/FS<</Type/Filespec/F(no.txt)/EF<</F 6 0 "
+        "R>>>>>>endobj\n"
+        "trailer<</Root 1 0 R>>\n"));
+    EXPECT_EQ(list(), "two.txt:two ");
+    const kwpw_result result = ops->document_delete_attachment(doc, 0);
+    char *const reason = ops->error_message(doc, result);
+    EXPECT_NE(std::string(reason).find("第 2 页"), std::string::npos) << reason;
+    ops->free(reason);
+    kwpw_page *page = ops->load_page(doc, 2);
+    kwpw_actions *actions = ops->page_get_click_actions(page);
+    int id = 0;
+    ASSERT_EQ(ops->action_get_gotoa(actions, &id, nullptr), KWPW_OK);
+    kwpw_attachment *one = ops->document_get_attachment_by_id(doc, id);
+    EXPECT_NE(one, nullptr);
+    ops->attachment_release(doc, one);
+    ops->document_release_actions(actions);
+    ops->drop_page(page);
+    add("one.txt", 0, "1");
+    EXPECT_EQ(list(), "one.txt:1 two.txt:two ");
+    EXPECT_EQ(ops->document_delete_attachment(doc, 0), KWPW_OK);
+    EXPECT_EQ(list(), "two.txt:two ");
+}
+
 // A link to an attachment becomes a file that is pinned to the page, which opens as well.
 TEST_F(Attachments, OpenFromPagesAlsoInAPdf)
 {

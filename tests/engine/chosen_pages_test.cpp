@@ -321,7 +321,7 @@ TEST_F(ChosenPages, KeepWhatTheirFormsFindOnThem)
         stream(form, "/shown BMC 9 9 9 9 re f EMC"), stream(form, "/hidden BMC EMC") }));
     for (const std::string &name : takenOut(ops, doc)) {
         const std::string content = contentOf(name);
-        EXPECT_NE(content.find("shown"), std::string::npos) << name;
+        EXPECT_NE(content.find("9 9 "), std::string::npos) << name; // it is drawn anew for paper
         EXPECT_EQ(content.find("hidden"), std::string::npos) << name;
     }
 }

@@ -11,6 +11,7 @@
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/write/save.h"
 #include "engine/table/kwpw_ops.h"
+#include "engine/ofd/write/page_area.h"
 #include "tests/engine/open_package.h"
 
 #include <gtest/gtest.h>

@@ -16,7 +16,7 @@ TEST(Integrity, TheListNamesEveryPartOnceAndShowsAddedOnes)
     ofd_fill_filelist(ctx, doc, root);
     ofd_fill_filelist(ctx, doc, root);
     ofd_xml *files = fz_xml_find_down(root, "FileList");
-    EXPECT_EQ(kw_xml_count_children(files), 4); // three parts and the signed value
+    EXPECT_EQ(kw_xml_count_children(files), 5); // three parts, the list and its signed value
     EXPECT_EQ(fz_xml_find_next(files, "FileList"), nullptr);
     EXPECT_STREQ(fz_xml_att(fz_xml_down(files), "ID"), "2");
     EXPECT_EQ(ofd_verify_filelist(ctx, doc, root), 0);

@@ -686,12 +686,28 @@ TEST_F(MakeOfd, ReadsPastWordsThatBelongNowhere)
 
 TEST_F(MakeOfd, ReadsLettersByTheirNames)
 {
-    for (const auto &[font, read] : { std::pair{ "ZapfDingbats", "❁❂\n" },
-             { "Helvetica/Encoding<</Differences[97/u20BB7/A]>>", "𠮷A\n" } }) {
+    for (const auto &[font, read] :
+        { std::pair{ "ZapfDingbats", "❁❂\n" }, { "Helvetica/Encoding<</Differences[97/u20BB7/A]>>", "𠮷A\n" },
+            { "Helvetica/Encoding<</Differences[97/T_h.alt/uni004100420043]>>", "ThABC\n" } }) {
         std::string bytes = readFile(pdfFile({ "BT /F 20 Tf 10 60 Td (ab) Tj ET" }));
         bytes.replace(bytes.find("Helvetica>>"), 9, font);
         EXPECT_EQ(text(writeFile("names.pdf", bytes)), read);
     }
+}
+
+// Old typesetters draw their letters and number them in their own way.
+TEST_F(MakeOfd, ReadsDrawnLettersByTheirCodes)
+{
+    std::string bytes = readFile(pdfFile({ "BT /T 9 Tf 10 60 Td (\366) Tj ET" }));
+    const size_t font = bytes.find("/Subtype/Type3"), end = bytes.find("endobj", font);
+    std::string drawn = bytes.substr(font, end - font);
+    drawn.replace(drawn.find("<</a "), 5, "<</GU ");
+    const size_t names = drawn.find("/Differences["), last = drawn.find(']', names);
+    drawn.replace(names, last - names, "/Differences[246/GU");
+    const size_t codes = drawn.find("/FirstChar "), behind = drawn.find("/Widths", codes);
+    drawn.replace(codes, behind - codes, "/FirstChar 246/LastChar 246");
+    bytes.replace(font, end - font, drawn);
+    EXPECT_EQ(text(writeFile("drawn.pdf", bytes)), "ö\n");
 }
 
 // Room is a blank between words, but not between the letters of a title, nor beside Chinese.
@@ -724,6 +740,11 @@ TEST_F(MakeOfd, ReadsWordsAsPeopleSeeThem)
         { "<61> <0F62> <69> <0F72> <63> <0F42>", "[(a) 556 (i) -334 (c)] TJ", "རིག" }, // a mark has no room
         { "<61> <06440627> <62> <0644> <63> <0628>", "(abc) Tj", "بللا" }, // one sign, read from the right
         { "<61> <0644> <62> <0645> <63> <0628>", "(a_b-c) Tj", "ب-مل" },   // stretched to fill a line
+        { "<61> <00A8> <62> <006F> <63> <0063>", "[(c) -170 (a) 726 (bc)] TJ",
+            "cöc" },                                                                 // an accent, drawn first
+        { "<61> <00B8> <62> <0063> <63> <0061>", "[(cb) 556 (a) 0 (c)] TJ", "aça" }, // or last
+        { "<61> <02C6> <62> <0045> <63> <00B4>", "4 Ts [(c) 333 (a) 556] TJ 0 Ts (b) Tj", "Ế" },
+        { "<61> <0060> <62> <0061> <63> <0063>", "(bac) Tj", "a`c" }, // beside the letter
         // Browsers draw a mark before its letter and state it behind that. Some fonts leave room within
         // words.
         { "<61> <064E> <62> <0628> <63> <0645>",

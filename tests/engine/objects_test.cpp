@@ -449,3 +449,79 @@ TEST_F(Objects, TellWhenTheyAreOthers)
         before = state;
     }
 }
+
+// Careless programs list one file for two pages.
+TEST_F(Objects, ChangeOnTheirOwnPageOnly)
+{
+    const std::string square
+        = "<ofd:PathObject ID=\"11\" Boundary=\"10 10 50 50\" Fill=\"true\" Stroke=\"false\">"
+          "<ofd:FillColor Value=\"255 0 0\"/><ofd:AbbreviatedData>M 0 0 L 50 0 L 50 50 L 0 50 C"
+          "</ofd:AbbreviatedData></ofd:PathObject>";
+    const struct {
+        const char *what;
+        std::function<void()> step;
+    } steps[] = {
+        { "deleted", [&] { ops->object_clear(ops->page_first_object(page)); } },
+        { "turned", [&] { ops->document_set_page_rotation(doc, 2, 90); } },
+        { "cropped", [&] { ops->set_page_crop(doc, 2, 210, 297, 60, 60, 0, 0); } },
+    };
+    for (const auto &one : steps) {
+        PackageParts parts = PackageBuilder().page(square).page("").parts();
+        std::string &document = parts[1].second;
+        document.replace(document.find("Page_1"), 6, "Page_0");
+        open(writeFile("shared-content.ofd", zipOf(parts)));
+        ops->drop_page(page);
+        page = ops->load_page(doc, 2);
+        one.step();
+        ops->drop_page(page);
+        reopen();
+        EXPECT_EQ(colour(100, 100), red) << one.what;
+        kwpw_page *second = ops->load_page(doc, 2);
+        EXPECT_EQ(TableTest::colour(second, 100, 100), white) << one.what;
+        ops->drop_page(second);
+    }
+}
+
+TEST_F(Objects, OfOneIdHaveTheLettersThatStandInThem)
+{
+    const auto line = [](const char *top, const char *text) {
+        return std::string("<ofd:TextObject ID=\"11\" Boundary=\"10 ") + top
+            + " 60 8\" Font=\"1\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"5 5\">" + text
+            + "</ofd:TextCode></ofd:TextObject>";
+    };
+    PackageBuilder package;
+    open(package.page(line("10", "甲 乙") + line("30", "丙丁")).file("one-id.ofd"));
+    for (const int turn : { 0, 90 }) {
+        ops->document_set_page_rotation(doc, 1, turn);
+        std::string counts;
+        for (kwpw_block *block = ops->page_first_object(page); block; block = ops->object_next(block)) {
+            int count = 0;
+            kwpw_char *const first = ops->object_chars(block);
+            for (kwpw_char *one = first; one; one = ops->object_next_char(one))
+                ++count;
+            ops->object_drop_chars(first);
+            counts += std::to_string(count) + " ";
+        }
+        EXPECT_EQ(counts, "3 2 ") << turn;
+    }
+}
+
+// Also where the page's coordinates don't begin at its corner.
+TEST_F(Objects, StayWhereTheirPageIsCropped)
+{
+    PackageBuilder package;
+    package.size = "10 20 100 100";
+    open(package
+             .page(
+                 "<ofd:PathObject ID=\"11\" Boundary=\"30 40 20 20\" Fill=\"true\" "
+                 "Stroke=\"false\"><ofd:FillColor "
+                 "Value=\"255 0 0\"/><ofd:AbbreviatedData>M 0 0 L 20 0 L 20 20 L 0 20 C</ofd:AbbreviatedData>"
+                 "</ofd:PathObject>")
+             .file("corner.ofd"));
+    EXPECT_EQ(colour(85, 85), red);
+    ASSERT_EQ(ops->set_page_crop(doc, 1, 100, 100, 10, 10, 10, 10), KWPW_OK);
+    reopen();
+    EXPECT_EQ(colour(47, 47), red);
+    EXPECT_EQ(colour(30, 30), white);
+    EXPECT_EQ(colour(120, 120), white);
+}

@@ -1,9 +1,8 @@
 // Screen, paper and files show one page.
-#include "engine/fitz/far_places.h"
 #include "engine/fitz/steady_file.h"
 #include "engine/mupdf/places.h"
 #include "engine/mupdf/time_limit.h"
-#include "engine/pdf/clear_drawings.h"
+#include "engine/pdf/plain.h"
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/signed_document.h"
 #include "tests/engine/table_test.h"
@@ -252,6 +251,46 @@ TEST_F(OnePage, EndsWithItsTime)
     fz_drop_display_list(ctx, list);
 }
 
+// The low frequencies say white, and the pixels gray: the others are cut off at white.
+TEST_F(OnePage, SaysWhatThePixelsOfAPhotoSay)
+{
+    const auto part = [](const std::string &mark, const std::string &content) {
+        return "\xff" + mark + std::string{ 0, char(content.size() + 2) } + content;
+    };
+    const std::string zeros(14, '\0');
+    std::string bits = "0100"
+                       "0111110";
+    for (int i = 1; i < 128 * 128; ++i)
+        bits += "10"
+                "0111110";
+    const std::string photo = "\xff\xd8" + part("\xdb", std::string(1, '\0') + std::string(64, '\xff'))
+        + part("\xc0", std::string("\x08\4\0\4\0\x01\x01\x11\0", 9))
+        + part("\xc4", std::string("\0\x01\x01", 3) + zeros + std::string("\x03\0", 2))
+        + part("\xc4", std::string("\x10\x01\x01", 3) + zeros + std::string("\x04\0", 2))
+        + part("\xda", std::string("\x01\x01\0\0\x3f\0", 6)) + bytesOf(bits) + "\xff\xd9";
+    draw("28.35 0 0 28.35 0 0 cm /I Do", "/XObject<</I 5 0 R>>",
+        { { 5,
+            pdfStream(
+                "/Subtype/Image/Width 1024/Height 1024/BitsPerComponent 8/ColorSpace/DeviceGray/Filter/DCTDecode",
+                photo) } });
+    EXPECT_NEAR(darkness(1), 44, 5); // MuPDF keeps what it has decoded for larger sizes
+    EXPECT_NEAR(darkness(8), 44, 5);
+}
+
+TEST_F(OnePage, HasDashesThatBeginBeforeTheirLine)
+{
+    draw("29 w [7 7] -7 d 0 14 m 28 14 l S");
+    EXPECT_NEAR(darkness(4), 50, 3);
+    open(PackageBuilder()
+             .page("<ofd:PathObject ID=\"9\" Boundary=\"0 0 10 10\" LineWidth=\"30\" DashPattern=\"2.5 2.5\" "
+                   "DashOffset=\"-2.5\"><ofd:AbbreviatedData>M 0 5 L 10 "
+                   "5</ofd:AbbreviatedData></ofd:PathObject>")
+             .file("dashes.ofd"));
+    kwpw_page *page = ops->load_page(doc, 1);
+    EXPECT_EQ(colour(page, 5, 10) + colour(page, 14, 10), "ffffff000000");
+    ops->drop_page(page);
+}
+
 TEST_F(OnePage, EndsWithItsDashes)
 {
     draw("[3] 0 d 5 w 0 5 m 9000000000 5 l S");
@@ -402,17 +441,6 @@ TEST(Patterns, BelongToTheirDocument)
     }
 }
 
-TEST(FarPlaces, AreFoundWhereverTheyStand)
-{
-    for (size_t before = 0; before < 40; ++before)
-        for (size_t after = 0; after < 20; ++after)
-            for (const char *number : { "1234567", "12345678" })
-                ASSERT_EQ(
-                    kw_pdf_names_far_places(std::string(before, ' ') + number + std::string(after, ' ')),
-                    strlen(number) > 7)
-                    << before << " " << after;
-}
-
 TEST_F(OnePage, NamesNoPlacesThatAreFarAway)
 {
     const struct {
@@ -438,19 +466,34 @@ TEST_F(OnePage, NamesNoPlacesThatAreFarAway)
             fz_stream *file = kw_open_steady_file(ctx, each.c_str());
             pdf_document *pdf = pdf_open_document_with_stream(ctx, file);
             kw_pdf_places places;
-            EXPECT_EQ(kw_pdf_doubt_drawings(ctx, pdf).far_page, one.far) << one.drawing;
+            kw_findings found;
+            EXPECT_EQ(kw_pdf_doubt_pages(ctx, pdf, true, &found), one.far) << one.drawing;
             kw_pdf_settle(ctx, pdf, &places);
-            EXPECT_EQ(kw_pdf_doubt_drawings(ctx, pdf, &places.streams).far_page, one.far) << one.drawing;
+            EXPECT_EQ(kw_pdf_doubt_pages(ctx, pdf, true, &found, &places.streams), one.far) << one.drawing;
             EXPECT_TRUE(each == predicted || places.streams[4].begin);
             pdf_drop_document(ctx, pdf);
             fz_drop_stream(ctx, file);
         }
     }
-    EXPECT_TRUE(kw_xml_names_far_places("<ofd:AbbreviatedData>M1234567890 0 L 1 1</ofd:AbbreviatedData>"));
-    EXPECT_TRUE(kw_xml_names_far_places("<ofd:PathObject CTM=\"1 0 0 1 1e9 0\">"));
-    EXPECT_TRUE(
-        kw_xml_names_far_places("<ofd:AbbreviatedData ><![CDATA[M1234567890 0]]></ofd:AbbreviatedData>"));
-    EXPECT_TRUE(kw_xml_names_far_places("<ofd:PathObject Boundary = '1&#50;34567890 0 1 1'>"));
-    EXPECT_FALSE(kw_xml_names_far_places(
-        "<ofd:TextObject ID=\"1234567890\" Boundary=\"0 0 .1234567890 5\"><ofd:TextCode>1234567890"));
+}
+
+// The page paints red once it has drawn something that leaves its own path behind.
+TEST(OneDrawing, EndsWithItsPath)
+{
+    const std::string font
+        = "<</Type/Font/Subtype/Type3/FontBBox[0 0 9 9]/FontMatrix[1 0 0 1 0 0]/FirstChar 97"
+          "/LastChar 97/Widths[9]/Encoding<</Differences[97/a]>>/CharProcs<</a 6 0 R>>>>",
+        page = "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</X 5 0 R>>/Font<</F "
+               "7 0 R>>>>>>",
+        original = readFile(PdfFile({ "1 1 1 rg" }, 210, 297).name);
+    for (const std::string drawn : { "/X Do", "BT /F 1 Tf (a) Tj ET" })
+        for (const auto &[left, painted, color] : { std::tuple{ "0 0 600 900 re", "0 0 9 9 re f", "999" },
+                 { "0 0 9 9 re W", "0 0 600 900 re f", "900" }, { "W", "0 0 600 900 re f", "900" } }) {
+            Signed document(writeFile("left.pdf",
+                revisedPdf(original,
+                    { { 3, page }, { 4, pdfStream("", drawn + " 1 0 0 rg " + painted) },
+                        { 5, pdfStream("/Type/XObject/Subtype/Form/BBox[0 0 600 900]", left) },
+                        { 6, pdfStream("", std::string("9 0 d0 ") + left) }, { 7, font } })));
+            EXPECT_EQ(colorAt(document, 1, 50, 50), color) << drawn << ": " << left;
+        }
 }

@@ -2,6 +2,7 @@
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/write/save.h"
+#include "engine/ofd/write/page_area.h"
 #include "tests/engine/open_package.h"
 
 #include <gtest/gtest.h>

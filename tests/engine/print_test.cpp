@@ -240,9 +240,13 @@ TEST_F(Print, LeavesHiddenLayersBehind)
     EXPECT_NE(shown.find(std::string("\0\0\xff\xff\0\xff\0", 7)), shown.npos); // the two halves of the page
     open(path);
     EXPECT_EQ(pixels(), shown);
-    const std::string content = contentOf(path);
-    EXPECT_EQ(content.find("Secret"), content.npos);
-    EXPECT_NE(content.find("Beside"), content.npos);
+    EXPECT_EQ(contentOf(path).find("Secret"), std::string::npos);
+    kwpw_page *sheet = ops->load_page(doc, 1);
+    kwpw_text *text = nullptr;
+    EXPECT_EQ(ops->page_load_text(sheet, &text), KWPW_OK);
+    EXPECT_EQ(ops->text_count_glyphs(sheet, text), 2); // "Be": the rest stands beside the page
+    ops->page_drop_text(sheet, text);
+    ops->drop_page(sheet);
 }
 
 // Comments share their pictures and fonts. Looks need not say that they are a form; others on a sheet do.

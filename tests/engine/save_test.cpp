@@ -6,6 +6,7 @@
 #include "engine/pdf/sign.h"
 #include "tests/engine/package_builder.h"
 #include "tests/engine/pdf_file.h"
+#include "tests/engine/protected_pdf.h"
 #include "tests/engine/signed_document.h"
 
 #include <gtest/gtest.h>
@@ -76,23 +77,6 @@ protected:
     }
     kwpw_ops *ops = nullptr;
 };
-
-// The file protected with this password; its owner has another one.
-std::string protect(const std::string &name, int permissions = ~0, const char *password = "right",
-    int method = PDF_ENCRYPT_AES_128)
-{
-    const TestContext ctx;
-    pdf_document *pdf = pdf_open_document(ctx, name.c_str());
-    pdf_write_options options = pdf_default_write_options;
-    options.do_encrypt = method;
-    options.permissions = permissions;
-    strcpy(options.upwd_utf8, password);
-    strcpy(options.opwd_utf8, "owner");
-    const std::string path = testFolder() + "/protected.pdf";
-    pdf_save_document(ctx, pdf, path.c_str(), &options);
-    pdf_drop_document(ctx, pdf);
-    return path;
-}
 
 // Three pages, described in one stream of objects, as are their notes. `plain`: behind the table that tells
 // where, there is one for readers of old, which hides them all.
@@ -214,7 +198,7 @@ TEST_F(SavePdf, LeavesTheOldFileWhenTheDiskIsFull)
 TEST_F(SavePdf, KeepsTheContentOfAProtectedDocument)
 {
     const PdfFile file({ "1 0 0 rg", "0 1 0 rg" }, 100, 100);
-    const std::string name = protect(file.name);
+    const std::string name = protectedPdf(file.name);
     kwpw_document *doc = open(name);
     EXPECT_EQ(ops->copy_pages_to(doc, "1", 2), KWPW_ENCRYPTED);
     EXPECT_EQ(ops->move_page_to(doc, 1, 2), KWPW_ENCRYPTED);
@@ -243,7 +227,7 @@ TEST_F(SavePdf, ARepairedDocumentAsksForNoNewPassword)
 {
     const PdfFile file({ "1 0 0 rg", "0 1 0 rg" }, 100, 100);
     for (const int method : { PDF_ENCRYPT_RC4_128, PDF_ENCRYPT_AES_128, PDF_ENCRYPT_AES_256 }) {
-        std::string text = readFile(protect(file.name, ~0, "", method));
+        std::string text = readFile(protectedPdf(file.name, ~0, "", method));
         const size_t key = text.rfind("/Encrypt<<"), end = text.rfind(">>");
         const std::string protection = text.substr(key + 8, end - key - 8);
         text.replace(key + 8, protection.size(), " 99 0 R");
@@ -268,7 +252,7 @@ TEST_F(SavePdf, ARepairedDocumentAsksForNoNewPassword)
 TEST_F(SavePdf, RightsOfAWhollyRewrittenDocumentKeepTheirSeal)
 {
     const PdfFile file({ "1 0 0 rg", "0 1 0 rg" }, 100, 100);
-    const std::string name = protect(file.name, ~PDF_PERM_COPY, "", PDF_ENCRYPT_AES_256);
+    const std::string name = protectedPdf(file.name, ~PDF_PERM_COPY, "", PDF_ENCRYPT_AES_256);
     kwpw_document *doc = open(name);
     EXPECT_EQ(ops->authenticate_password(doc, "owner"), 1);
     ASSERT_EQ(ops->delete_page(doc, 1), KWPW_OK);
@@ -296,7 +280,7 @@ TEST_F(SavePdf, RightsOfAWhollyRewrittenDocumentKeepTheirSeal)
 TEST_F(SavePdf, OnlyTheOwnerMayDoWhatHeForbids)
 {
     const PdfFile file({ "1 0 0 rg" }, 100, 100);
-    const std::string name = protect(file.name, ~(PDF_PERM_MODIFY | PDF_PERM_COPY));
+    const std::string name = protectedPdf(file.name, ~(PDF_PERM_MODIFY | PDF_PERM_COPY));
     const std::string exported = testFolder() + "/taken.pdf";
     for (const bool owner : { false, true }) {
         kwpw_document *doc = open(name);
@@ -315,7 +299,7 @@ TEST_F(SavePdf, AllPasswordsLeadToOneKey)
     TestProvider provider;
     provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
     const PdfFile file({ "1 0 0 rg" }, 210, 297);
-    std::string text = readFile(protect(file.name, ~0, "right", PDF_ENCRYPT_AES_256));
+    std::string text = readFile(protectedPdf(file.name, ~0, "right", PDF_ENCRYPT_AES_256));
     const size_t key = text.find("/OE<");
     ASSERT_NE(key, std::string::npos);
     text[key + 4] = text[key + 4] == '1' ? '2' : '1';
@@ -341,7 +325,7 @@ TEST_F(SavePdf, AllPasswordsLeadToOneKey)
 TEST_F(SavePdf, APackageMadeOfItForbidsTheSame)
 {
     const PdfFile file({ "1 0 0 rg" }, 100, 100);
-    const std::string name = protect(file.name, ~(PDF_PERM_MODIFY | PDF_PERM_PRINT), "");
+    const std::string name = protectedPdf(file.name, ~(PDF_PERM_MODIFY | PDF_PERM_PRINT), "");
     const std::string made = testFolder() + "/restricted.ofd", files = file.name + '\0' + name + '\0';
     const auto rights = [&] {
         kwpw_document *copy = open(made);
@@ -368,7 +352,7 @@ TEST_F(SavePdf, TheOwnersPasswordOpensWhatHeForbidsInAnOpenDocument)
 {
     const PdfFile file({ "1 0 0 rg" }, 100, 100);
     for (const char *password : { "", "right" }) {
-        kwpw_document *doc = open(protect(file.name, ~(PDF_PERM_MODIFY | PDF_PERM_COPY), password));
+        kwpw_document *doc = open(protectedPdf(file.name, ~(PDF_PERM_MODIFY | PDF_PERM_COPY), password));
         EXPECT_EQ(ops->authenticate_password(doc, password), 1);
         EXPECT_EQ(ops->document_property_verify(doc, ""), KWPW_WRONG_PASSWORD) << "there is one";
         EXPECT_EQ(ops->document_property_verify(doc, "wrong"), KWPW_WRONG_PASSWORD);

@@ -43,7 +43,7 @@ TEST(SignAttack, PreparedDocumentsCannotChangeAfterwards)
         { "a missing page that is looked for in several places",
             { { "Doc_0/Document.xml", "</ofd:Pages>",
                 "<ofd:Page ID=\"900\" BaseLoc=\"More/Content.xml\"/></ofd:Pages>" } },
-            { { "More/Content.xml", "", page } }, "partly" },
+            { { "More/Content.xml", "", page } }, "partly", "partly" },
         { "a picture whose name stands in another element",
             { { "Doc_0/PublicRes.xml", "<ofd:MediaFile>", "<ofd:File>/b.png</ofd:File><ofd:MediaFile>" },
                 { "b.png", "", red } },
@@ -73,7 +73,7 @@ TEST(SignAttack, PreparedDocumentsCannotChangeAfterwards)
         PackageParts parts = original;
         apply(&parts, attack.before);
         Signed prepared(writeFile("prepared.ofd", zipOf(parts)));
-        ASSERT_EQ(prepared.sign(provider), KWPW_OK) << attack.what;
+        ASSERT_EQ(prepared.signAnyhow(provider), KWPW_OK) << attack.what;
         parts = partsOf(prepared.save());
         EXPECT_EQ(Signed(testFolder() + "/saved.ofd").verify(provider), attack.first) << attack.what;
         apply(&parts, attack.after);
@@ -138,7 +138,7 @@ TEST(SignAttack, NoOtherReadingOfThePackageIsCalledGood)
             return codes + " " + (shown ? colorIn(document, pixmap, 20, 20) : "lost");
         };
         Signed prepared(writeFile("prepared.ofd", marked(zipOf(parts))));
-        ASSERT_EQ(prepared.sign(provider), KWPW_OK) << attack.what;
+        ASSERT_EQ(prepared.signAnyhow(provider), KWPW_OK) << attack.what;
         const std::string saved = prepared.save();
         EXPECT_EQ(seen(saved), attack.before) << attack.what;
         parts = partsOf(saved);
@@ -241,6 +241,8 @@ TEST(SignAttack, WhatOnlyOthersReadInAPackageLeavesADoubt)
             { { page, "<ofd:TextObject", "<ofd:TextObject Alpha=\"2e2\"" } }, "partly" },
         { "a page that is cut, for those who read it so",
             { { root, "<ofd:PhysicalBox>", "<ofd:PhysicalBox><![CDATA[0 0 10 10]]>" } }, "partly" },
+        { "a page that is cut for those who read up to a comment",
+            { { root, "<ofd:PhysicalBox>", "<ofd:PhysicalBox>0 0 10 10<!-- -->" } }, "partly" },
         { "an invisible layer, for those who take it as that",
             { { page, "<ofd:Layer", "<ofd:Layer Visible=\"False\"" } }, "partly" },
         { "a visible one", { { page, "<ofd:Layer", "<ofd:Layer Visible=\"True\"" } }, "0" },
@@ -316,7 +318,8 @@ TEST(SignAttack, WhatOnlyOthersReadInAPackageLeavesADoubt)
         Signed document(writeFile("odd.ofd", zipOf(parts)));
         EXPECT_EQ(kwpw_get_sealing_doubt(document) ? "partly" : "0", each.codes)
             << "told before, " << each.what;
-        ASSERT_EQ(document.sign(provider), KWPW_OK);
+        const bool drawn = each.codes == "0"; // else perhaps not, and only others seal it
+        ASSERT_EQ(drawn ? document.sign(provider) : document.signAnyhow(provider), KWPW_OK) << each.what;
         EXPECT_EQ(Signed(document.save()).verify(provider), each.codes) << each.what;
     }
 }
@@ -391,13 +394,12 @@ TEST(SignAttack, APdfTableThatOthersGiveUpLeavesADoubt)
     const PdfFile file({ "1 1 1 rg" }, 210, 297);
     const std::string page = "\n4 0 obj\n" + pdfStream("", "1 0 0 rg 0 0 999 999 re f") + "\nendobj\n";
     const struct {
-        std::string attachment, trailer, table, codes;
-    } cases[] = { { page, "/Size 99", "f \n", "0" }, { page, "/Size 0", "f \n", "partly" },
-        { page, "/Size 99/Encrypt 97 0 R", "f \n", "partly" }, { page, "/Size 99", "f\n", "partly" },
-        { "nothing", "/Size 0", "f\n", "0" } };
+        std::string trailer, table, codes;
+    } cases[] = { { "/Size 99", "f \n", "0" }, { "/Size 0", "f \n", "partly" },
+        { "/Size 99/Encrypt 97 0 R", "f \n", "partly" }, { "/Size 99", "f\n", "partly" } };
     for (const auto &each : cases) {
-        Signed document(writeFile(
-            "attached.pdf", revisedPdf(readFile(file.name), { { 5, pdfStream("", each.attachment) } })));
+        Signed document(
+            writeFile("attached.pdf", revisedPdf(readFile(file.name), { { 5, pdfStream("", page) } })));
         ASSERT_EQ(document.sign(provider), KWPW_OK);
         const std::string sealed = readFile(document.save("sealed.pdf")),
                           changed = replaced(

@@ -2,7 +2,7 @@
 #ifndef TESTS_ENGINE_SIGNED_DOCUMENT_H
 #define TESTS_ENGINE_SIGNED_DOCUMENT_H
 
-#include "engine/table/handles.h"
+#include "engine/table/kind.h"
 #include "tests/engine/package_builder.h"
 #include "tests/engine/seal_maker.h"
 
@@ -27,6 +27,15 @@ public:
     {
         const std::string &seal = provider.seal;
         return kwpw_sign_page(doc, provider, seal.data(), int(seal.size()), "1001", 4, x, y, 40, 40, page);
+    }
+    // As a program that takes documents with missing parts, too.
+    kwpw_result signAnyhow(TestProvider &provider)
+    {
+        doc->damage = {};
+        doc->damage.searched = true;
+        doc->damage.count = doc->kind->count_damage(doc);
+        doc->damage.pages = kwpw_count_pages(doc);
+        return sign(provider);
     }
     // "0 partly 101": the answers for all signatures.
     std::string verify(const TestProvider &provider)

@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <hb-subset.h>
 
@@ -157,6 +158,44 @@ TEST_F(Fonts, AreSavedAsSmallPartsThatLookTheSame)
     EXPECT_EQ(ops->font_is_missing(doc, song), 0);
     EXPECT_EQ(picture(doc), before);
     ops->close_document(doc);
+}
+
+// Those of the stand-in are wider, and would cover each other in a copy for others.
+TEST_F(Fonts, AreSavedWithLettersAsWideAsTheirTextsHaveThem)
+{
+    const auto widths = [this](kwpw_document *doc) {
+        kwpw_page *page = ops->load_page(doc, 1);
+        kwpw_text *text = nullptr;
+        EXPECT_EQ(ops->page_load_text(page, &text), KWPW_OK);
+        std::string all;
+        for (kwpw_char *at = ops->text_get_glyph(page, text, 0); at;
+             at = ops->text_next_glyph(page, text, at)) {
+            float left = 0, width = 0;
+            int code = 0;
+            ops->text_glyph_geometry(page, at, &code, &left, nullptr, &width, nullptr, nullptr);
+            if (code != ' ')
+                all += std::to_string(std::lround(left)) + "+" + std::to_string(std::lround(width)) + " ";
+        }
+        ops->page_drop_text(page, text);
+        ops->drop_page(page);
+        ops->close_document(doc);
+        return all;
+    };
+    for (const char *const steps : { "", " DeltaX=\"g 7 5 10\"" }) {
+        PackageBuilder builder;
+        builder.commonData = "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
+        builder
+            .page("<ofd:TextObject ID=\"9\" Boundary=\"10 10 90 20\" Font=\"3\" Size=\"10\"><ofd:TextCode "
+                  "X=\"0\" "
+                  "Y=\"9\""
+                + std::string(steps) + ">amount 金额</ofd:TextCode></ofd:TextObject>")
+            .part("Doc_0/PublicRes.xml", resources);
+        const std::string target = testFolder() + "/fitted.ofd", source = builder.file("fitted-before.ofd");
+        kwpw_document *doc = open(source);
+        ASSERT_EQ(ops->document_ofd_embedded_font_saveas(doc, target.c_str()), KWPW_OK);
+        ops->close_document(doc);
+        EXPECT_EQ(widths(open(target)), widths(open(source)));
+    }
 }
 
 // A heading in the bold style of the text's font keeps all its letters in one font.

@@ -164,6 +164,18 @@ TEST(PageText, EndsWithALetterAsWideAsTheOthers)
     EXPECT_NEAR(letters[2], letters[0], 3);
 }
 
+// A "c" is half as wide as it is high in many fonts, and no reason to squeeze the "m" behind it.
+TEST(PageText, GivesTheLastLetterItsRoomWhereTheOthersHaveTheirs)
+{
+    for (const auto &[steps, least, most] :
+        { std::tuple{ "5.56 5.56 2.78 5", 7, 10 }, { "5 5 5 5", 5, 5 } }) {
+        const TextPage page(textObject("ID=\"7\" Boundary=\"0 0 100 20\" Font=\"3\" Size=\"10\"",
+            std::string("<ofd:TextCode X=\"0\" Y=\"9\" DeltaX=\"") + steps + "\">12 cm</ofd:TextCode>"));
+        EXPECT_GE(page.text->chars.back().box.w, float(least) - 0.01f);
+        EXPECT_LE(page.text->chars.back().box.w, float(most) + 0.01f);
+    }
+}
+
 TEST(PageText, WithANegativeSizeIsTurnedRoundItsOrigin)
 {
     const TextPage page(
@@ -307,7 +319,21 @@ TEST(PageText, FromTheRightIsReadAsItStandsHoweverItIsHeld)
         const TextPage page(line(7, 10, 20, row.seen));
         EXPECT_EQ(page.string(), row.read);
         EXPECT_EQ(page.find(row.read).size(), 1u) << row.read;
+        for (const char *const turned : { "0 1 -1 0 100 0", "-1 0 0 -1 100 100", "0 -1 1 0 0 100" })
+            EXPECT_EQ(TextPage(textObject("ID=\"7\" Boundary=\"10 20 100 100\" Font=\"3\" Size=\"5\" CTM=\""
+                                       + std::string(turned) + "\"",
+                                   "<ofd:TextCode X=\"0\" Y=\"50\" DeltaX=\"g 99 5\">" + std::string(row.seen)
+                                       + "</ofd:TextCode>"))
+                          .string(),
+                row.read)
+                << turned;
     }
+    // So do upright letters below each other, and blanks between them.
+    EXPECT_EQ(TextPage(line(1, 10, 10, "םולש")
+                  + textObject("ID=\"7\" Boundary=\"50 20 10 100\" Font=\"3\" Size=\"5\"",
+                      "<ofd:TextCode X=\"0\" Y=\"5\" DeltaY=\"5 5\">1 2</ofd:TextCode>"))
+                  .string(),
+        "שלום1 2");
     // Held as it is read: each letter stands to the left of the one before, a mark on its letter.
     const TextPage page(textObject("ID=\"7\" Boundary=\"10 20 100 6\" Font=\"3\" Size=\"5\"",
         "<ofd:TextCode X=\"50\" Y=\"5\" DeltaX=\"0.1 -5.1 -5 -5\">שָלום</ofd:TextCode>"));
@@ -430,7 +456,7 @@ TEST(PageText, OfTwoScriptsHasTheBlanksAndCellsThatItsPlacesTell)
     } rows[] = { { 0, U"于8月ב א", 1 }, { 6, U"于8月ב א", 2 } };
     for (const auto &row : rows) {
         kwpw_text text;
-        ofd_begin_text_line(&text, true, fz_empty_rect);
+        ofd_begin_text_line(&text, true);
         float x = 0;
         for (const int code : { 0x4e8e, 0x38, 0x6708, 0x5d0, 0x5d1 }) { // a quarter of their size apart
             const float y = code < 0x600 && code > 0x38 ? row.lower : 0;
@@ -451,7 +477,7 @@ TEST(PageText, FromTheRightHasTheBlanksThatWereDrawn)
 {
     for (const std::u32string seen : { U"بر س", U"برس" }) {
         kwpw_text text;
-        ofd_begin_text_line(&text, true, fz_empty_rect);
+        ofd_begin_text_line(&text, true);
         float x = 0;
         for (const char32_t code : seen) {
             const float end = x + (code == ' ' ? 3 : 10);
@@ -471,7 +497,7 @@ TEST(PageText, OfTwoScriptsHasItsCellsInTheirOrder)
 {
     kwpw_text text;
     for (const std::u32string &line : { std::u32string(U"甲"), std::u32string(U"با12") }) {
-        ofd_begin_text_line(&text, true, fz_empty_rect);
+        ofd_begin_text_line(&text, true);
         for (const char32_t code : line) {
             const float x = code == U'甲' ? 0 : code == U'ب' ? 40 : code == U'ا' ? 50 : code == '1' ? 67 : 84;
             ofd_add_text_char(&text, int(code), 0, { x, 0, x + 10, 10 }, { x, 10 });
@@ -497,8 +523,7 @@ TEST(PageText, HasWhatAnotherFontDrewInItsPlace)
         kwpw_text text;
         int object = 0;
         for (const auto &line : lines) {
-            ofd_begin_text_line(&text, level, fz_empty_rect);
-            text.lines.back().direction = { float(level), float(!level) };
+            ofd_begin_text_line(&text, level, { float(level), float(!level) });
             const fz_matrix matrix = fz_rotate(level ? 0 : 90);
             ++object;
             for (const auto &letter : line)
@@ -641,6 +666,22 @@ TEST(PageSearch, AsksForNoWidthUnlessItIsExact)
     EXPECT_EQ(page.find("2027", false, true), Strings());
 }
 
+// Formulas have letters of their own, and one sign may hold many.
+TEST(PageSearch, FindsLettersThatMeanTheSame)
+{
+    const TextPage page(line(1, 10, 10, "µϕϵ 𝐹(𝑠) m² ㎡ é") + line(2, 10, 20, "Straße"));
+    const struct {
+        const char *typed, *found;
+    } rows[] = { { "μφε", "0+3" }, { "f(s)", "4+4" }, { "F(s) M2", "4+7" }, { "2 e\u0301", "12+3" },
+        { "STRASSE", "15+6" } };
+    for (const auto &row : rows)
+        EXPECT_EQ(page.find(row.typed), (Strings{ row.found })) << row.typed;
+    EXPECT_EQ(page.find("F(s)", false, true), (Strings{ "4+4" }));
+    EXPECT_EQ(page.find("f(s)", false, true), Strings());
+    EXPECT_EQ(page.find("m2"), (Strings{ "9+2", "12+1" }));
+    EXPECT_EQ(page.find("e"), Strings{ "20+1" });
+}
+
 TEST(PageSearch, FindsWordsThatGoOnInTheNextLine)
 {
     const TextPage page(line(1, 10, 10, "an imple-") + line(2, 10, 20, "menta\u00ad\u200btion of 20-")
@@ -779,6 +820,18 @@ TEST(PageSelection, GoesDownColumns)
         const float x = from.x + from.w / 2;
         EXPECT_EQ(ofd_text_between(page.text, { x, from.y + 1 }, { x, to.y + 4 }), std::pair(1, 4));
     }
+}
+
+// Not the rows above the one where it began.
+TEST(PageSelection, EndsWithATurnedLine)
+{
+    const TextPage page(line(1, 50, 10, "一二") + line(2, 50, 20, "三四")
+        + textObject("ID=\"7\" Boundary=\"10 60 10 100\" Font=\"3\" Size=\"5\" CTM=\"0 -1 1 0 0 100\"",
+            "<ofd:TextCode X=\"50\" Y=\"5\" DeltaX=\"5 5\">五六七</ofd:TextCode>")
+        + line(8, 50, 250, "八九"));
+    ASSERT_EQ(page.string(), "一二三四五六七八九");
+    EXPECT_EQ(ofd_text_between(page.text, { 13, 104 }, { 13, 2 }), std::pair(5, 7));
+    EXPECT_EQ(ofd_text_between(page.text, { 13, 104 }, { 13, 290 }), std::pair(4, 5));
 }
 
 TEST(PageSelection, MeetsCharactersUpToAMillimetreBesideThem)

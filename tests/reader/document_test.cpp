@@ -494,6 +494,41 @@ TEST_F(DocumentWindow, whatOtherProgramsWroteIsNotReplacedUnasked)
     EXPECT_TRUE(QTest::qWaitFor([=] { return frame->getDoc()->isModified(); })) << "no file has it any more";
 }
 
+// Else the proof is gone that it was sealed, and damaged on its way.
+TEST_F(DocumentWindow, whoOnlyReadsADamagedDocumentLeavesItsFileAsItCame)
+{
+    window->setting()->setValue("SaveDocBeforeClose", true);
+    const QByteArray whole = ofdOf({ "one", "two" }), torn = whole.left(whole.size() - 30);
+    const QString path = write("torn.ofd", torn);
+    const auto content = [&] {
+        QFile file(path);
+        return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    };
+    QPointer<IKWFixedChildFrame> frame = open(path);
+    const auto *bar = frame->findChild<QWidget *>("damageBar");
+    EXPECT_TRUE(bar && bar->isVisible());
+    EXPECT_TRUE(frame->invoke("GetDocDamage", {}).toString().startsWith("文件末尾缺失"));
+    EXPECT_FALSE(frame->getDoc()->isModified());
+    frame->closeTab();
+    EXPECT_TRUE(goes(frame));
+    EXPECT_EQ(content(), torn);
+
+    frame = open(path);
+    ASSERT_TRUE(frame->getDoc()->movePage(2, 1));
+    answerNext("CancelBtn");
+    EXPECT_FALSE(frame->save());
+    EXPECT_TRUE(answersCame(1));
+    EXPECT_TRUE(said.startsWith("文件已损坏：文件末尾缺失")) << qPrintable(said);
+    EXPECT_EQ(content(), torn);
+    answerNext("NoBtn"); // he wants it mended there
+    EXPECT_TRUE(frame->save());
+    EXPECT_NE(content(), torn);
+    EXPECT_EQ(frame->getDoc()->damage(), "");
+    ASSERT_TRUE(frame->getDoc()->movePage(2, 1));
+    EXPECT_TRUE(frame->save()) << "asked once";
+    window->setting()->setValue("SaveDocBeforeClose", false);
+}
+
 TEST_F(DocumentWindow, aChangedDocumentIsSavedBeforeItIsConverted)
 {
     IKWFixedChildFrame *frame = openPages(2);

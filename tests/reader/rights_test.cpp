@@ -128,6 +128,7 @@ const QVector<Row> rows = {
     { "setSealId", Both, { "" } },
     { "autoVerifySign", Both, {} },
     { "GetDocSignsCount", Both, {} },
+    { "GetDocDamage", Both, {} },
     { "ShowSignDlg", Both, { 0 } },
     { "ShowSignDlg", Both, { 1 } },
     { "CreateSignature", Both, { "", "0", "", 1, 1, "100*100", "" } },

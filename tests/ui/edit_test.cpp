@@ -6,6 +6,7 @@
 #include <QTextDocument>
 #include <QTimer>
 
+#include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocObjectManager.h"
 #include "document/IKWDocOutline.h"
 #include "document/IKWDocOutlineManager.h"
@@ -199,6 +200,52 @@ TEST(EditText, WhatWasTypedBeforeASaveCanBeTakenBack)
         view.finishAnnotDrawing();
         EXPECT_EQ(view.pageText().toStdString(), "anothernew");
         EXPECT_NEAR(view.characters().last().rect.top(), place.top(), 3);
+    }
+}
+
+TEST(EditText, MarksStayOnTheirWords)
+{
+    for (const int rotation : { 0, 90 }) {
+        EditedView view;
+        view.doc->setRotate(rotation);
+        IKWDocAnnotManager *const annots = view.doc->annotManager();
+        stAnnotParam style;
+        annots->setAnnotStyle(&style);
+        const auto marked = [&] { // letters of the page
+            QString words;
+            for (const stAnnotProp &mark : annots->loadAnnot(1)) {
+                for (const stTextChar &letter : view.characters())
+                    if (mark.rect.contains(letter.rect.center()))
+                        words += QChar(letter.code);
+                words += '|';
+            }
+            return words.toStdString();
+        };
+        annots->addHighLightAnnot(view.characters().mid(0, 3), AnnotHighlight);
+        annots->addHighLightAnnot(view.characters().mid(4, 4), AnnotUnderline);
+        annots->addHighLightAnnot(view.characters().mid(8, 7), AnnotHighlight);
+        ASSERT_EQ(marked(), "one|line|another|");
+        view.open(1);
+        ASSERT_TRUE(view.text->edit());
+        QTextCursor cursor = view.text->edit()->textCursor();
+        cursor.setPosition(2);
+        cursor.insertText("mmm");
+        const auto goOn = view.finishAnnotDrawing();
+        EXPECT_EQ(view.pageText().toStdString(), "onmmme lineanother");
+        EXPECT_EQ(marked(), "onmmme|line|another|") << rotation;
+        const QImage page = view.doc->getPageImage(1, QRectF());
+        const QPointF last = view.characters().at(4).rect.bottomRight() - QPointF(1, 1);
+        EXPECT_LT(qBlue(page.pixel(rotation ? QPoint(0, 0) : last.toPoint())), rotation ? 256 : 200)
+            << "drawn there, too";
+        ASSERT_TRUE(goOn);
+        goOn();
+        view.typeAtEnd("!");
+        QTest::keyClick(view.text->edit(), Qt::Key_Z, Qt::ControlModifier);
+        QTest::keyClick(view.text->edit(), Qt::Key_Z, Qt::ControlModifier);
+        view.finishAnnotDrawing();
+        EXPECT_EQ(view.pageText().toStdString(), "one lineanother");
+        EXPECT_EQ(marked(), "one|line|another|") << rotation;
+        annots->setAnnotStyle(nullptr);
     }
 }
 

@@ -12,6 +12,7 @@
 #include <QRadioButton>
 #include <QScreen>
 #include <QScrollArea>
+#include <QStackedWidget>
 #include <QScrollBar>
 #include <QSpinBox>
 #include <QTableWidget>
@@ -38,6 +39,7 @@
 #include "ui/widgets/KWTitleBarTabItem.h"
 #include "ui/widgets/KWTreeWidget.h"
 #include "ui/widgets/PageChoice.h"
+#include "ui/widgets/KWTools.h"
 #include "ui/widgets/SlipGuard.h"
 
 namespace {
@@ -147,6 +149,29 @@ TEST(Dialog, ItsSecondClickHitsNothingBehindIt)
     }
 }
 
+// Nobody tells of double taps.
+TEST(Dialog, ItsSecondTapHitsNothingBehindIt)
+{
+    guardAgainstSlips();
+    QPushButton behind, dialog;
+    int clicks = 0;
+    QObject::connect(&behind, &QPushButton::clicked, [&clicks] { ++clicks; });
+    behind.show();
+    dialog.show();
+    QTouchDevice *const screen = QTest::createTouchDevice();
+    const auto tap = [screen](QWidget *widget) {
+        QTest::touchEvent(widget, screen).press(0, QPoint(5, 5), widget);
+        QTest::touchEvent(widget, screen).release(0, QPoint(5, 5), widget);
+    };
+    tap(&dialog);
+    dialog.hide();
+    tap(&behind);
+    EXPECT_EQ(clicks, 0);
+    QTest::qWait(QApplication::doubleClickInterval() + 50);
+    tap(&behind);
+    EXPECT_EQ(clicks, 1);
+}
+
 TEST(Dialog, TheWheelPassesOverFieldsThatNobodyHasChosen)
 {
     guardAgainstSlips();
@@ -232,6 +257,41 @@ TEST(Dialog, ScrollsOnASmallScreenAndKeepsItsButtonsInSight)
         EXPECT_EQ(large->size(), size);
         EXPECT_TRUE(content->isVisible());
     }
+}
+
+TEST(Dialog, OnASmallScreenEachOfItsPagesHasItsOwnButtons)
+{
+    KWDialog dialog;
+    auto *pages = new QStackedWidget;
+    for (int page = 0; page < 2; ++page) {
+        auto *content = new QWidget;
+        content->setMinimumHeight(3000);
+        auto *column = new QVBoxLayout(content);
+        column->addLayout(newDialogButtons(&dialog, true));
+        pages->addWidget(content);
+    }
+    dialog.setContentWidget(pages);
+    dialog.show();
+    for (int page = 0; page < 2; ++page) {
+        pages->setCurrentIndex(page);
+        for (const auto *ok : dialog.findChildren<QPushButton *>("dlgOK"))
+            EXPECT_EQ(ok->isVisible(), pages->currentWidget()->isAncestorOf(ok)) << page;
+    }
+}
+
+TEST(Fields, ARememberedPinIsReplacedByTheOneThatIsTyped)
+{
+    QLineEdit pin;
+    pin.setEchoMode(QLineEdit::Password);
+    replaceWhole(&pin);
+    pin.show();
+    pin.setText("123456");
+    QTest::mouseClick(&pin, Qt::LeftButton, {}, QPoint(pin.width() - 3, 5)); // behind it
+    QTest::keyClicks(&pin, "123456");
+    EXPECT_EQ(pin.text(), "123456");
+    QTest::keyClick(&pin, Qt::Key_Left);
+    QTest::keyClick(&pin, Qt::Key_Backspace);
+    EXPECT_EQ(pin.text(), "12346") << "what he has typed he can mend";
 }
 
 // One process serves the hosts of a user: some show him the reader, others work unseen.

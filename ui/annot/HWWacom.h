@@ -32,6 +32,7 @@ public:
     bool wheel(QWheelEvent *) override { return m_writing; }
     bool keyPress(QKeyEvent *event) override;
     bool isDragging() const override { return m_writing; }
+    bool draws() const override { return isChosen(); }
     void paint(QPainter *painter) override;
     void pictureCame(int page) override;
     void activate(int mode) override;

@@ -330,7 +330,9 @@ void KWAnnotFeature::onAddLinkAnnot(const QVector<QPoint> &points, int page)
 
 void KWAnnotFeature::triggeredClearAnnot()
 {
-    if (!annots() || !agreed(QStringLiteral("您确定删除所有批注吗？")))
+    const QPointer<KWAnnotFeature> alive(this);
+    if (!annots() || !agreed(QStringLiteral("您确定删除所有批注吗？")) || !alive || !mayAnnotate(view())
+        || !alive)
         return;
     annots()->deleteAnnots(0);
     view()->layer<KWDocViewModAnnot>()->clearSelection();

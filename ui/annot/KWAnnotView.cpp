@@ -117,8 +117,8 @@ void AnnotTreeView::refreshView()
     const QPointer<AnnotTreeView> alive(this);
     QList<QTreeWidgetItem *> groups; // made beside the window; the tree takes them at once
     int count = 0;
-    const auto read = [&groups, &count, manager = annots(), follows = m_followsPage, revisions = m_revisions](
-                          int page) {
+    const auto read = [&groups, &count, manager = annots(), follows = m_followsPage, revisions = m_revisions,
+                          parted = document()->can(KWDocAbility::Revise)](int page) {
         QTreeWidgetItem *group = nullptr;
         const auto addGroup = [&] {
             groups.append(group = new QTreeWidgetItem({ QStringLiteral("第 %1 页").arg(page) }));
@@ -126,7 +126,7 @@ void AnnotTreeView::refreshView()
         if (follows)
             addGroup();
         for (const stAnnotProp &annot : manager->listAnnots(page)) {
-            if (isRevision(annot.annotType) != revisions)
+            if ((parted && isRevision(annot.annotType)) != revisions)
                 continue;
             if (!group)
                 addGroup();

@@ -111,10 +111,16 @@ void KWDocViewAnnot::keepNoteOnPage()
         m_sketch.drawn.last() = cornerOnPage(view(), m_sketch.page, m_sketch.drawn.last(), m_sketch.note);
 }
 
-bool KWDocViewAnnot::isDragging() const
+static bool isDrawn(const stAnnotParam &style)
 {
-    const int type = m_sketch.style.type;
-    return m_sketch.page && !isTyping() && !AnnotSketch::growsByClicks(type) && type != AnnotNoteBox;
+    return !AnnotSketch::growsByClicks(style.type) && style.type != AnnotNoteBox;
+}
+
+bool KWDocViewAnnot::isDragging() const { return m_sketch.page && !isTyping() && isDrawn(m_sketch.style); }
+
+bool KWDocViewAnnot::draws() const
+{
+    return view()->mouseMode() == AnnotTool && !isTyping() && style() && isDrawn(*style());
 }
 
 bool KWDocViewAnnot::mouseRelease(QMouseEvent *event)

@@ -22,6 +22,7 @@ public:
     bool mouseDoubleClick(QMouseEvent *event) override;
     bool keyPress(QKeyEvent *event) override;
     bool isDragging() const override;
+    bool draws() const override;
     bool cursor(QCursor *cursor) const override;
     void paint(QPainter *painter) override;
     void pictureCame(int page) override;

@@ -52,22 +52,8 @@ QVector<ReviseCard> KWDocViewRevise::cardsOf(int page) const
         });
     for (ReviseCard &card : cards)
         if (card.otherPage > 0)
-            card.otherPage = pageOf(card.otherId, card.otherPage);
+            card.otherPage = annots()->pageOfAnnot(card.otherId, card.otherPage);
     return cards;
-}
-
-// The page that a mark was told of may have another number since. 0: it is gone.
-int KWDocViewRevise::pageOf(int annotId, int told) const
-{
-    const int count = document()->pageCount(), farthest = 300; // each page looked at takes its time
-    told = qBound(1, told, count);
-    for (int distance = 0; distance < qMin(count, farthest); ++distance) {
-        for (int page : { told - distance, told + distance }) {
-            if (page >= 1 && page <= count && annots()->getAnnotInfoById(page, annotId).handle)
-                return page;
-        }
-    }
-    return 0;
 }
 
 QVector<int> KWDocViewRevise::pagesSeen() const

@@ -31,7 +31,6 @@ public:
 private:
     IKWDocAnnotManager *annots() const;
     QVector<ReviseCard> cardsOf(int page) const;
-    int pageOf(int annotId, int told) const;
     QVector<int> pagesSeen() const;
     QTransform columnOf(int page) const; // from the px of cards to the viewport
     const ReviseCard *cardAt(QPoint place) const;

@@ -21,6 +21,7 @@ public:
     bool mouseRelease(QMouseEvent *event) override;
     bool keyPress(QKeyEvent *event) override;
     bool isDragging() const override { return m_sketch.page > 0; }
+    bool draws() const override { return view()->mouseMode() != InsertPictureTool; }
     bool cursor(QCursor *cursor) const override;
     void paint(QPainter *painter) override;
     bool paintsAtPointer() const override { return !m_picture.isNull(); }

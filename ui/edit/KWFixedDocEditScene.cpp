@@ -179,6 +179,7 @@ bool KWFixedDocEditScene::beginEdit(int page, int index, QPoint place, int objec
         return false;
     m_editPage = page;
     m_editIndex = index;
+    m_isNew = index < 0 || (goesOn && m_isNew);
     m_editPlace = placeOfEdit();
     if (!(goesOn ? editor->goOn(page, index, place) : editor->begin(page, index, place)))
         return false;
@@ -307,7 +308,7 @@ bool KWFixedDocEditScene::keyPress(QKeyEvent *event)
     } else if (m_open->takeBackStep()) {
         showChanged(m_editPage);
     } else {
-        endEdit(false);
+        endEdit(m_isNew);
     }
     m_pressed = nullptr;
     view()->updateLayers();
@@ -368,10 +369,11 @@ std::function<void()> KWFixedDocEditScene::finish()
     if (!m_open)
         return {};
     const int type = m_open->objectType(), page = m_editPage, index = m_editIndex;
-    const QPoint caret = m_open->caret();
+    const QPointF letter = toPage(page, m_open->caret()); // the window may have another size by then
     const bool keepsPlace = m_open->staysOpen();
     endEdit();
     return [=] {
+        const QPoint caret = view()->pagePointToViewport(page, letter).toPoint();
         // Lines and pictures may lie there, too.
         const GraphicsEditRectItem *text = keepsPlace ? nullptr : frameAt(caret, type);
         const bool isThere = text && text->page() == page;

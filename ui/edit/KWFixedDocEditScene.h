@@ -86,7 +86,8 @@ private:
     QPointer<GraphicsEditRectItem> m_chosen; // by the last click
     ObjectEditor *m_open = nullptr;
     int m_editPage = 0, m_editIndex = -1;
-    QRectF m_editPlace; // of the edited page, when the edit began
+    bool m_isNew = false; // what is edited; Escape keeps it, as everywhere, and gives up what changes another
+    QRectF m_editPlace;   // of the edited page, when the edit began
     bool m_asking = false;
 };
 

@@ -15,6 +15,7 @@
 #include "document/IKWDocument.h"
 #include "ui/edit/KWFixedDocEditScene.h"
 #include "ui/edit/KWTextEdit.h"
+#include "ui/edit/MarksAlong.h"
 #include "ui/view/PageTransform.h"
 #include "ui/widgets/Composed.h"
 #include "ui/widgets/KWTools.h"
@@ -284,8 +285,10 @@ void KWTextObjectEditor::undoSaved()
     m_edit->hide();
     m_edit->deleteLater(); // it is handling the key
     const QString saved = m_text;
+    const QList<stTextObjectInfo> runs = m_runs;
     openAgain(m_past.takeLast());
     renameEntries(saved, m_text);
+    moveMarks(runs, m_runs);
     m_wasModified = m_noted = true; // whatever comes now
     scene()->docView()->document()->changeDocStatus(true);
     scene()->setEditIndex(m_index);
@@ -398,6 +401,12 @@ void KWTextObjectEditor::renameEntries(const QString &before, const QString &now
         emit outline->entriesChanged();
 }
 
+void KWTextObjectEditor::moveMarks(const QList<stTextObjectInfo> &before, const QList<stTextObjectInfo> &now)
+{
+    IKWDocument *const document = scene()->docView()->document();
+    moveMarksAlong(document->annotManager(), m_page, before, now, m_rotation + (isColumn() ? 90 : 0));
+}
+
 // What was typed, into the page. False when that did not take it.
 bool KWTextObjectEditor::write()
 {
@@ -419,6 +428,7 @@ bool KWTextObjectEditor::write()
         for (const stTextObjectInfo &run : qAsConst(runs))
             typed += run.text;
         renameEntries(m_text, typed);
+        moveMarks(m_runs, runs);
         return true;
     }
     bool done = true;

@@ -86,6 +86,7 @@ private:
     void forgetPast();
     void undoSaved();
     void renameEntries(const QString &before, const QString &now);
+    void moveMarks(const QList<stTextObjectInfo> &before, const QList<stTextObjectInfo> &now);
     bool write();
     void hideOnceSeen();
     void noteEdit();

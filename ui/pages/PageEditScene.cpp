@@ -8,6 +8,7 @@
 #include "document/IKWDocument.h"
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/view/PageRenderer.h"
+#include "ui/widgets/Fingers.h"
 #include "ui/widgets/KWTools.h"
 
 PageEditScene::PageEditScene(IKWMainWindow *mainWindow, QWidget *parent)
@@ -20,6 +21,7 @@ PageEditScene::PageEditScene(IKWMainWindow *mainWindow, QWidget *parent)
     setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn);
     setContextMenuPolicy(Qt::PreventContextMenu);
     setFocusPolicy(Qt::StrongFocus);
+    new Fingers(this);
     loadStyleSheet(this, QStringLiteral("qss/qscrollbar_common.qss"));
     verticalScrollBar()->setCursor(Qt::ArrowCursor);
     connect(verticalScrollBar(), &QScrollBar::valueChanged, this, &PageEditScene::loadThumbnails);

@@ -8,9 +8,15 @@
 
 #include "document/IKWDocument.h"
 #include "ui/pages/PageChanges.h"
+#include "ui/widgets/KWTools.h"
 
 static const double smallestZoom = 0.4, largestZoom = 4;
 static const int borderHeight = 20; // in which a drag scrolls
+
+bool PageEditScene::event(QEvent *event)
+{
+    return (m_dragging && keepsEscape(event)) || QAbstractScrollArea::event(event);
+}
 
 void PageEditScene::setDragMode(int mode)
 {

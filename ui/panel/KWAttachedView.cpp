@@ -50,7 +50,7 @@ void KWAttachedView::refreshView()
     }
     m_tree->clear();
     m_tree->setEmptyText(emptyText("没有附件", "点击“+”添加附件", isEditable() && !isHeldBySeals()));
-    for (int i = 0; manager() && i < manager()->attachedCount(); ++i) {
+    for (int i = 0, count = manager() ? manager()->attachedCount() : 0; i < count; ++i) {
         const stAttachInfo info = manager()->getAttachInfo(i);
         if (info.name.isEmpty())
             continue;

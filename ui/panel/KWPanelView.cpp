@@ -1,5 +1,6 @@
 #include "ui/panel/KWPanelView.h"
 
+#include <QAbstractItemView>
 #include <QFrame>
 #include <QHBoxLayout>
 #include <QLabel>
@@ -8,6 +9,7 @@
 #include "document/IKWDocument.h"
 #include "ui/frame/EditGate.h"
 #include "ui/view/IKWDocViewScene.h"
+#include "ui/widgets/Fingers.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWPushButton.h"
 #include "ui/widgets/KWTools.h"
@@ -116,4 +118,11 @@ KWPushButton *KWPanelView::addButton(const char *icon, const QString &tip)
     return button;
 }
 
-void KWPanelView::setContent(QWidget *content) { m_column->addWidget(content, 1); }
+void KWPanelView::setContent(QWidget *content)
+{
+    m_column->addWidget(content, 1);
+    if (auto *list = qobject_cast<QAbstractItemView *>(content)) {
+        list->setVerticalScrollMode(QAbstractItemView::ScrollPerPixel);
+        new Fingers(list);
+    }
+}

@@ -265,9 +265,15 @@ bool KWPrintSet::startRun()
     connect(
         m_run.get(), &PrintRun::progress, m_progress, &KWProgressDialog::setProgress, Qt::QueuedConnection);
     connect(m_progress, &QDialog::rejected, m_run.get(), &PrintRun::stop);
-    const int unnoticedMs = 300;
-    QTimer::singleShot(unnoticedMs, m_progress, &QWidget::show);
     m_run->start();
+    // What the user does meanwhile waits: nobody closes a window on a print that he doesn't see yet.
+    const int unnoticedMs = 300;
+    QEventLoop loop;
+    connect(this, &KWPrintSet::endPrint, &loop, &QEventLoop::quit);
+    QTimer::singleShot(unnoticedMs, &loop, &QEventLoop::quit);
+    loop.exec(QEventLoop::ExcludeUserInputEvents);
+    if (self && m_progress)
+        m_progress->show();
     return true;
 }
 

@@ -259,6 +259,8 @@ void KWFrameRibbon::leave(const QWidget *part)
 
 bool KWFrameRibbon::eventFilter(QObject *watched, QEvent *event)
 {
+    if (watched == bar() && keepsEscape(event))
+        return true;
     if (event->type() != QEvent::KeyPress)
         return QObject::eventFilter(watched, event);
     const auto *key = static_cast<QKeyEvent *>(event);

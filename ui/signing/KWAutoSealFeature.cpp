@@ -174,6 +174,9 @@ bool KWAutoSealFeature::mayBegin()
     // Its file would not take the seal, as nobody is there to say whose changes to keep.
     if (isUnattended(frame()) && !document()->foreignFile().isEmpty())
         return refuse("文件已被其他程序或窗口修改，请重新打开后签章");
+    const QString refusal = document()->signatureManager()->signingRefusal();
+    if (!refusal.isEmpty())
+        return refuse(refusal);
     const auto isThere = whileThere();
     const bool loaded = sealProviders()->loadProviders() == 0;
     if (loaded || !isThere())

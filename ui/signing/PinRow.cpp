@@ -19,6 +19,7 @@ PinRow::PinRow(QWidget *parent)
 {
     m_pin->setObjectName(QStringLiteral("keyPinEdit"));
     m_pin->setEchoMode(QLineEdit::Password);
+    replaceWhole(m_pin);
     m_remember->setToolTip(QStringLiteral("只在本次登录期间记住，不会写入磁盘"));
     auto *row = new QHBoxLayout(this);
     row->setContentsMargins(0, 0, 0, 0);

@@ -53,7 +53,7 @@ void VerdictBar::paint(int status)
 {
     const SignatureState &state = signatureState(status);
     m_icon->setPixmap(state.pixmap(dpiScaled(18), true));
-    setStyleSheet(QStringLiteral("#verdictBar{background:%1;border-bottom:1px solid #E1E4EA;}"
+    setStyleSheet(QStringLiteral("VerdictBar{background:%1;border-bottom:1px solid #E1E4EA;}"
                                  "QLabel{color:%2;} QPushButton{border:1px solid transparent;"
                                  "border-radius:3px;color:#1F5FC4;padding:0 6px;}"
                                  "QPushButton:focus{border-color:#1F5FC4;}"
@@ -94,6 +94,14 @@ void VerdictBar::showNotice(int status, const QString &text)
         QAccessible::updateAccessibility(&appears);
     }
     show();
+}
+
+void VerdictBar::showLasting(int status, const QString &text, const QString &action)
+{
+    showNotice(status, text);
+    m_action->setText(action);
+    m_action->setVisible(!action.isEmpty());
+    m_close->hide();
 }
 
 void VerdictBar::hideEvent(QHideEvent *event)

@@ -20,6 +20,8 @@ public:
     void showVerdict(const QVector<stSignVerifyInfo> &reports, int total, const QString &warning,
         const QString &remark = QString());
     void showNotice(int status, const QString &text);
+    // One that stays; `action` is what its button offers.
+    void showLasting(int status, const QString &text, const QString &action);
 
 signals:
     void stopped();       // while it shows the progress

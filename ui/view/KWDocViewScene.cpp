@@ -13,7 +13,9 @@
 #include "ui/view/KeyPointer.h"
 #include "ui/view/PageByPage.h"
 #include "ui/widgets/Composed.h"
+#include "ui/widgets/Fingers.h"
 #include "ui/widgets/KWTools.h"
+#include "ui/widgets/TypedAhead.h"
 
 KWDocViewScenePrivate::KWDocViewScenePrivate(KWDocViewScene *view, IKWDocument *document)
     : view(view)
@@ -72,6 +74,11 @@ KWDocViewScene::KWDocViewScene(IKWMainWindow *window, QWidget *parent)
     addLayer(m_text = new KWDocViewText(this));
     addLayer(m_search = new KWDocViewSearch(this));
     m_keys = new KeyPointer(this);
+    auto *fingers = new Fingers(this, [this](QPoint distance) {
+        if (d && !d->locked)
+            d->dragBy(distance);
+    });
+    fingers->draws = [this] { return anyLayer(&ViewLayer::draws); };
     makeAccessible(this);
     watchCopies();
     PageByPage::of(this); // while events go through the layers none may come
@@ -124,6 +131,7 @@ QVariant KWDocViewScene::setting(const char *name) const
 
 std::function<void()> KWDocViewScene::finishAnnotDrawing()
 {
+    TypedAhead::handOver(this);
     takeComposed();
     std::function<void()> typing;
     for (ViewLayer *layer : layersOf(mouseMode()))

@@ -66,7 +66,7 @@ public:
     bool lockView() override;
     bool unlockView() override;
     bool isViewLocked() override;
-    bool isDragging() const; // see ViewLayer
+    bool isDragging() const { return anyLayer(&ViewLayer::isDragging); }
 
     // _Reading
     void selectText(const stTextChars &characters, int mode) override;
@@ -100,6 +100,8 @@ public slots:
     void updateLayers() override;
 
 protected:
+    bool event(QEvent *event) override;
+    bool eventFilter(QObject *watched, QEvent *event) override;
     bool viewportEvent(QEvent *event) override;
     void paintEvent(QPaintEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;
@@ -122,6 +124,7 @@ private:
     QVariant setting(const char *name) const; // of the main window; invalid without one
     QVector<ViewLayer *> layersOf(int mode) const { return m_layersOfMode.value(mode); }
     template <class Event> bool offer(bool (ViewLayer::*handler)(Event *), Event *event);
+    bool anyLayer(bool (ViewLayer::*is)() const) const; // of those that have the mouse
     void updateCursor();
     void paintLayers(QPainter *painter);
     QImage layersNow();

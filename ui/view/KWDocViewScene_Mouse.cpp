@@ -156,11 +156,10 @@ void KWDocViewScene::keyPressEvent(QKeyEvent *event)
     event->ignore();
 }
 
-bool KWDocViewScene::isDragging() const
+bool KWDocViewScene::anyLayer(bool (ViewLayer::*is)() const) const
 {
     const QVector<ViewLayer *> layers = d ? layersOf(d->mouseMode) : QVector<ViewLayer *>();
-    return std::any_of(
-        layers.begin(), layers.end(), [](const ViewLayer *layer) { return layer->isDragging(); });
+    return std::any_of(layers.begin(), layers.end(), [is](const ViewLayer *layer) { return (layer->*is)(); });
 }
 
 // The menu key; the mouse opens menus by itself. A tool would end.
@@ -219,6 +218,8 @@ void KWDocViewScene::showToolTip(QHelpEvent *event)
     else
         QToolTip::showText(event->globalPos(), text, viewport());
 }
+
+bool KWDocViewScene::event(QEvent *event) { return keepsEscape(event) || IKWDocViewScene::event(event); }
 
 bool KWDocViewScene::viewportEvent(QEvent *event)
 {
@@ -280,6 +281,10 @@ void KWDocViewScene::createContextMenu()
             for (const Entry &entry : group.entries)
                 add(below, entry);
         }
+        if (document() && document()->annotManager() && document()->grants(KWRight::Annotates)) {
+            menu->addSeparator();
+            add(menu, { MenuClearAnnots, "删除所有批注", "" });
+        }
     }
-    menu->popup(viewport()->mapToGlobal(m_keys->place()));
+    menu->popup(pointerPlace());
 }

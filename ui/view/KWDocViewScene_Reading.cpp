@@ -166,6 +166,7 @@ void KWDocViewScene::switchFullScreenRead()
     if (!parentWidget())
         return;
     const QPointer<QWidget> keys = keysWithin(this);
+    parentWidget()->installEventFilter(this);
     const QWindow *window = parentWidget()->window()->windowHandle();
     const QScreen *screen = window ? window->screen() : QApplication::primaryScreen();
     setWindowFlags(Qt::Window | Qt::FramelessWindowHint);
@@ -185,7 +186,16 @@ void KWDocViewScene::exitFullScreenRead()
     if (!parentWidget()->layout())
         setGeometry(parentWidget()->rect());
     window()->activateWindow();
-    (keys ? keys.data() : this)->setFocus(Qt::OtherFocusReason);
+    if (isVisible())
+        (keys ? keys.data() : this)->setFocus(Qt::OtherFocusReason);
+}
+
+// Where it belongs another tab comes in front: the user would see neither of them.
+bool KWDocViewScene::eventFilter(QObject *watched, QEvent *event)
+{
+    if (event->type() == QEvent::Hide && !event->spontaneous() && watched == parentWidget())
+        QMetaObject::invokeMethod(this, &KWDocViewScene::exitFullScreenRead, Qt::QueuedConnection);
+    return IKWDocViewScene::eventFilter(watched, event);
 }
 
 QString KWDocViewScene::getOpeParam() { return d ? d->opeParamText : QString(); }

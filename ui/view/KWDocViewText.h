@@ -31,6 +31,7 @@ public:
     bool mouseDoubleClick(QMouseEvent *event) override;
     bool keyPress(QKeyEvent *event) override;
     bool isDragging() const override { return m_dragging; }
+    bool draws() const override { return true; } // a line around letters
     bool cursor(QCursor *cursor) const override;
     void paint(QPainter *painter) override;
     void leave() override;

@@ -46,6 +46,9 @@ public:
 
     // Whether what a press began ends with the release: by keys, each of them is an Enter.
     virtual bool isDragging() const { return false; }
+    // Whether the tool in use draws along the way of the pointer. Only then does a finger that swipes reach
+    // it: else that scrolls.
+    virtual bool draws() const { return false; }
 
     virtual bool cursor(QCursor *) const { return false; } // for the present mouse mode
     // What the hand finds at a point of a page (px): HandOverItem, HandOverLink, or HandTool for nothing.

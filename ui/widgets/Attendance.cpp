@@ -5,6 +5,7 @@
 #include <QVariant>
 
 #include "base/KWLog.h"
+#include "base/KWWaiting.h"
 
 static const char unheard[] = "unheard"; // a property of the object's window
 
@@ -53,6 +54,7 @@ QString lastUnheard(const QWidget *object) { return object->property(unheard).to
 HostCall::HostCall(QWidget *object)
     : m_before(called())
 {
+    awaitHeld();
     called() = { object, loopLevel() };
     object->setProperty(unheard, QVariant());
 }

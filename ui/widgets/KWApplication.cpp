@@ -6,6 +6,8 @@
 #include <QX11Info>
 #include <xcb/xcb.h>
 
+#include "ui/widgets/Attendance.h"
+
 static const char variable[] = "QT_QPA_PLATFORM";
 
 X11First::X11First()
@@ -55,6 +57,7 @@ private:
 
 void bringToFront(QWidget *window)
 {
+    window = dialogParent(window)->window(); // which may fill the screen in its place
     window->setWindowState(window->windowState() & ~Qt::WindowMinimized);
     window->show();
     window->raise();

@@ -7,6 +7,7 @@
 
 #include "ui/widgets/KWTitleBar.h"
 #include "ui/widgets/KWTools.h"
+#include "ui/widgets/TypedAhead.h"
 
 KWBusyMark::KWBusyMark(const QString &text, QWidget *parent)
     : QWidget(parent)
@@ -32,10 +33,8 @@ KWBusyMark::KWBusyMark(const QString &text, QWidget *parent)
 
 KWBusyMark::~KWBusyMark()
 {
-    for (auto &typed : m_typed) {
-        if (typed.first)
-            QCoreApplication::postEvent(typed.first, typed.second.release());
-    }
+    if (m_typed)
+        m_typed->workEnded();
 }
 
 void KWBusyMark::setText(const QString &text) { m_text->setText(text); }
@@ -93,16 +92,11 @@ void KWBusyMark::holdInput(bool typingWaits, QWidget *before)
 
 bool KWBusyMark::keep(QObject *watched, QEvent *event)
 {
-    std::unique_ptr<QEvent> copy;
-    if (event->type() == QEvent::KeyPress || event->type() == QEvent::KeyRelease)
-        copy = std::make_unique<QKeyEvent>(*static_cast<QKeyEvent *>(event));
-    else if (event->type() == QEvent::InputMethod)
-        copy = std::make_unique<QInputMethodEvent>(*static_cast<QInputMethodEvent *>(event));
-    else
-        return false;
-    event->accept(); // or it would come again for the parent
-    m_typed.emplace_back(watched, std::move(copy));
-    return true;
+    if (!m_typed)
+        m_typed = TypedAhead::in(parentWidget());
+    if (!m_typed)
+        m_typed = new TypedAhead(parentWidget());
+    return m_typed->keep(watched, event);
 }
 
 // By a dialog in front that this does not cover, or by a list that opens from it.
@@ -133,6 +127,8 @@ bool KWBusyMark::refuses(QObject *watched, QEvent *event)
     if (!parentWidget() || !parentWidget()->isVisible()) // another tab is in front
         return false;
     switch (event->type()) {
+    case QEvent::ShortcutOverride:
+        return keepsEscape(event);
     case QEvent::MouseButtonPress:
     case QEvent::MouseButtonRelease:
     case QEvent::MouseButtonDblClick:

@@ -2,9 +2,6 @@
 #ifndef UI_WIDGETS_KWBUSYMARK_H
 #define UI_WIDGETS_KWBUSYMARK_H
 
-#include <memory>
-#include <vector>
-
 #include <QApplication>
 #include <QBasicTimer>
 #include <QPointer>
@@ -14,6 +11,7 @@
 
 class QLabel;
 class QPushButton;
+class TypedAhead;
 
 class KW_EXPORT KWBusyMark : public QWidget {
     Q_OBJECT
@@ -54,7 +52,7 @@ private:
     int m_angle = 0;
     bool m_holdsInput = false, m_typingWaits = false, m_missedRelease = false;
     QPointer<QWidget> m_before;
-    std::vector<std::pair<QPointer<QObject>, std::unique_ptr<QEvent>>> m_typed;
+    QPointer<TypedAhead> m_typed;
 };
 
 #endif

@@ -11,6 +11,7 @@
 #include <QScrollBar>
 #include <QSet>
 #include <QShowEvent>
+#include <QStackedWidget>
 #include <QTableView>
 #include <QTimer>
 #include <QVBoxLayout>
@@ -63,6 +64,14 @@ QLayout *rowOf(const QWidget *widget, QLayout *layout)
             return found;
     }
     return nullptr;
+}
+
+// The next page brings its own buttons.
+bool isOnPage(const QWidget *widget, const QWidget *content)
+{
+    while (widget != content && !qobject_cast<const QStackedWidget *>(widget))
+        widget = widget->parentWidget();
+    return qobject_cast<const QStackedWidget *>(widget);
 }
 
 bool desktopIsTranslucent()
@@ -266,7 +275,7 @@ void KWDialog::fitInto(const QSize &room)
         return;
     QWidget *ok = m_content->findChild<QWidget *>(QStringLiteral("dlgOK"));
     QLayout *buttons = ok ? rowOf(ok, ok->parentWidget()->layout()) : nullptr;
-    if (buttons == m_content->layout() || !qobject_cast<QHBoxLayout *>(buttons))
+    if (buttons == m_content->layout() || !qobject_cast<QHBoxLayout *>(buttons) || isOnPage(ok, m_content))
         buttons = nullptr;
 
     const QPointer<QWidget> focused = focusWidget();

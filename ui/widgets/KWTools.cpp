@@ -205,6 +205,11 @@ void onScreenResized(QWidget *window, const std::function<void(const QRect &)> &
     for (QScreen *screen : QGuiApplication::screens())
         watch(screen);
     QObject::connect(qApp, &QGuiApplication::screenAdded, window, watch);
+    // Qt gives it another screen next, but leaves it where the old one was.
+    QObject::connect(qApp, &QGuiApplication::screenRemoved, window, [window, fit](const QScreen *screen) {
+        if (window->isVisible() && window->screen() == screen)
+            QTimer::singleShot(0, window, [window, fit] { fit(window->screen()->availableGeometry()); });
+    });
 }
 
 QPixmap svgPixmap(const QString &file, int width, int height)
@@ -269,6 +274,25 @@ void forgetPointer(QWidget *button)
 {
     button->setAttribute(Qt::WA_UnderMouse, false);
     button->update();
+}
+
+void replaceWhole(QLineEdit *pin)
+{
+    const auto take = [pin] {
+        if (!pin->isModified() && pin->selectionLength() < pin->text().size())
+            pin->selectAll();
+    };
+    QObject::connect(pin, &QLineEdit::textChanged, pin, take);
+    QObject::connect(pin, &QLineEdit::selectionChanged, pin, take);
+}
+
+bool keepsEscape(QEvent *event)
+{
+    const bool is = event->type() == QEvent::ShortcutOverride
+        && static_cast<QKeyEvent *>(event)->key() == Qt::Key_Escape;
+    if (is)
+        event->accept();
+    return is;
 }
 
 bool isTyped(const QKeyEvent *event)

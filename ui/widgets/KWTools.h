@@ -13,6 +13,7 @@
 class QAbstractButton;
 class IKWGlobalManager;
 class QKeyEvent;
+class QLineEdit;
 class QMenu;
 class QWidget;
 
@@ -58,6 +59,14 @@ KW_EXPORT QString startFolder(const QString &folder);
 KW_EXPORT QMenu *newMenu(QWidget *owner);
 // Of a button that opens a popup: while that is open nobody tells it that the mouse left.
 KW_EXPORT void forgetPointer(QWidget *button);
+
+// What such a field holds from before is one thing, wherever the user has clicked: who types a remembered PIN
+// out of habit replaces it. A longer one would be wrong, and the key counts that.
+KW_EXPORT void replaceWhole(QLineEdit *pin);
+
+// In event(): the widget hears Escape as a key. Elsewhere in a document's window it gives up the tool on the
+// pages.
+KW_EXPORT bool keepsEscape(QEvent *event);
 
 // A letter, digit or sign, not a command or a move.
 KW_EXPORT bool isTyped(const QKeyEvent *event);

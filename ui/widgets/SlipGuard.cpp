@@ -5,7 +5,8 @@
 #include <QAbstractSpinBox>
 #include <QApplication>
 #include <QComboBox>
-#include <QEvent>
+#include <QElapsedTimer>
+#include <QMouseEvent>
 #include <QPointer>
 #include <QSlider>
 
@@ -30,9 +31,9 @@ protected:
             return true;
         }
         const QWidget *window = widget->window();
-        if (event->type() == QEvent::MouseButtonPress)
-            m_pressed = window;
-        else if (event->type() == QEvent::MouseButtonDblClick)
+        if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::TouchBegin)
+            return press(window, event);
+        if (event->type() == QEvent::MouseButtonDblClick)
             m_isHalf = m_pressed != window;
         else if (event->type() == QEvent::MouseButtonRelease)
             return std::exchange(m_isHalf, false);
@@ -40,6 +41,20 @@ protected:
     }
 
 private:
+    // Nobody tells of double taps.
+    bool press(const QWidget *window, const QEvent *event)
+    {
+        const bool touches = event->type() == QEvent::TouchBegin;
+        const bool byFinger = touches
+            || static_cast<const QMouseEvent *>(event)->source() != Qt::MouseEventNotSynthesized;
+        const bool isHalf = byFinger && m_pressed != window && m_since.isValid()
+            && m_since.elapsed() < QApplication::doubleClickInterval();
+        m_pressed = window;
+        m_since.start();
+        m_isHalf = isHalf && !touches;
+        return isHalf;
+    }
+
     static bool isField(QWidget *widget)
     {
         return qobject_cast<QComboBox *>(widget) || qobject_cast<QAbstractSpinBox *>(widget)
@@ -47,6 +62,7 @@ private:
     }
 
     QPointer<const QWidget> m_pressed;
+    QElapsedTimer m_since;
     bool m_isHalf = false;
 };
 

@@ -88,6 +88,7 @@ private:
 
     // _Document
     void createParts();
+    void giveUpTool(); // by Escape
     void connectDocument();
     void releaseDocument(); // lets go of it everywhere, ends the work on it and closes it
     void applyViewPreferences();
@@ -104,6 +105,7 @@ private:
     void onCloseFile(); // the answer to the question before closing
 
     // _Save
+    void goOn(const std::function<void()> &typing);
     QString suffix() const; // of the files that it is saved to
     bool featuresLet(bool (KWFrameFeature::*may)());
     bool saveInPlace();
@@ -149,6 +151,7 @@ private:
     IKWMainWindow *m_window;
     bool m_creationFlag;
     bool m_saveRight = true, m_printRight = true;
+    bool m_mends = false; // what is damaged in its file, which saving may replace
     bool m_opening = false, m_closing = false, m_saving = false;
     bool m_onlyAsked = false; // the answer before closing does not close it yet
     bool m_isSettled = false; // he has said what becomes of his work

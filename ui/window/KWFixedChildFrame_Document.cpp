@@ -5,6 +5,8 @@
 
 #include <QDate>
 #include <QDir>
+#include <QKeyEvent>
+#include <QShortcut>
 #include <QVBoxLayout>
 
 #include "base/IKWGlobalManager.h"
@@ -77,6 +79,7 @@ void KWFixedChildFrame::createParts()
     m_centre->addWidget(m_view);
     if (m_ribbon)
         m_ribbon->setView(m_view);
+    connect(new QShortcut(Qt::Key_Escape, this), &QShortcut::activated, m_view, [this] { giveUpTool(); });
     connect(m_view, &IKWDocViewScene::SignFinished, this, &KWFixedChildFrame::onMoveaction);
     connect(m_view, &IKWDocViewScene::annotFinished, this, &KWFixedChildFrame::onMoveaction);
 
@@ -89,6 +92,14 @@ void KWFixedChildFrame::createParts()
     m_panelOpen = first != -1;
     connect(m_panel, &KWNaviPanel::closePanel, this, &KWFixedChildFrame::triggeredNaviPanel);
     connect(m_panel, &KWNaviPanel::openPanel, this, &KWFixedChildFrame::triggeredNaviPanel);
+}
+
+// Whatever part of the window has the keys: else the next click would set the seal.
+void KWFixedChildFrame::giveUpTool()
+{
+    m_view->setFocus();
+    QKeyEvent escape(QEvent::KeyPress, Qt::Key_Escape, Qt::NoModifier);
+    QCoreApplication::sendEvent(m_view, &escape);
 }
 
 KWNaviPanel *KWFixedChildFrame::createNaviPanel(IKWDocViewScene *view) { return newNaviPanel(view, this); }
@@ -331,9 +342,7 @@ bool KWFixedChildFrame::settleChanges()
     if (!setting("SaveEnable").toBool())
         return true;
     const QPointer<KWFixedChildFrame> alive(this);
-    // Who sees a damaged document is asked whether to mend it. Unseen, its host has changed nothing.
-    const bool keepsItsFile = isUnattended(this) && m_document->isOnlyDamaged();
-    if (!m_document->isModified() || !m_saveRight || keepsItsFile) {
+    if (!m_document->isModified() || !m_saveRight) {
         const bool closes = m_isSettled || isHostCalling() || featuresLet(&KWFrameFeature::mayClose);
         if (!closes && alive)
             m_window->onChildFrameClosed(this, false);

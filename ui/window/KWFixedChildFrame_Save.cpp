@@ -1,6 +1,7 @@
 // Saving to files and addresses.
 #include "ui/window/KWFixedChildFrame.h"
 
+#include <QApplication>
 #include <QFileInfo>
 #include <QPointer>
 #include <QScopeGuard>
@@ -22,6 +23,7 @@
 #include "ui/widgets/KWLongWork.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
+#include "ui/widgets/TypedAhead.h"
 #include "ui/frame/DocumentAddress.h"
 #include "ui/window/KWSaveAsDialog.h"
 
@@ -42,9 +44,23 @@ bool KWFixedChildFrame::save()
     const QPointer<IKWDocument> document(m_document);
     const bool saved = m_document->isModified() && featuresLet(&KWFrameFeature::maySave)
         && saveFile(m_document->filePath(), false);
-    if (goOnTyping && alive && document && m_document == document && isVisible()) // else he is elsewhere
-        goOnTyping();
+    if (goOnTyping && alive && document && m_document == document)
+        goOn(goOnTyping);
     return saved;
+}
+
+// As he left it, also when he looks at another tab by now.
+void KWFixedChildFrame::goOn(const std::function<void()> &typing)
+{
+    const QPointer<KWFixedChildFrame> alive(this);
+    const QPointer<QWidget> elsewhere(isVisible() ? nullptr : QApplication::focusWidget());
+    typing();
+    if (!alive)
+        return;
+    if (!m_view->viewport()->isAncestorOf(focusWidget())) // his text has gone: the keys would hit others
+        delete TypedAhead::in(this);
+    if (elsewhere)
+        elsewhere->setFocus();
 }
 
 // Users are asked here; what hosts save by name goes past it.
@@ -59,7 +75,8 @@ bool KWFixedChildFrame::featuresLet(bool (KWFrameFeature::*may)())
 }
 
 // Its own file. What another program has written there meanwhile nobody replaces without a question, be it a
-// user, a host or a seal that is to be stored.
+// user, a host or a seal that is to be stored. Nor a damaged file: it shows that it was sealed, and damaged
+// on its way.
 bool KWFixedChildFrame::saveInPlace()
 {
     if (!m_document->isModified())
@@ -70,10 +87,14 @@ bool KWFixedChildFrame::saveInPlace()
         [&, document = m_document] { isForeign = !document->foreignFile().isEmpty(); });
     if (!alive || !m_document)
         return false;
-    if (isForeign) {
-        takeForeignFile(m_document); // one question is enough
-        KWMessageBox question(this, QStringLiteral("提示"),
-            QStringLiteral("文件已被其他程序或窗口修改，覆盖后那些修改将丢失。\n%1").arg(GetFilePath()),
+    const QString damage = m_mends ? QString() : m_document->damage();
+    if (isForeign || !damage.isEmpty()) {
+        if (isForeign)
+            takeForeignFile(m_document); // one question is enough
+        const QString reason = isForeign
+            ? QStringLiteral("文件已被其他程序或窗口修改，覆盖后那些修改将丢失。")
+            : QStringLiteral("文件已损坏：%1。\n覆盖后，收到的原文件无法恢复。").arg(damage);
+        KWMessageBox question(this, QStringLiteral("提示"), reason + QLatin1Char('\n') + GetFilePath(),
             KWMessageBox::Yes | KWMessageBox::No | KWMessageBox::Cancel, KWMessageBox::Warning);
         question.setButtonText(KWMessageBox::Yes, QStringLiteral("另存为"));
         question.setButtonText(KWMessageBox::No, QStringLiteral("覆盖"));
@@ -82,6 +103,7 @@ bool KWFixedChildFrame::saveInPlace()
             return false;
         if (answer == KWMessageBox::Yes)
             return saveFileAs(QString());
+        m_mends = m_mends || !damage.isEmpty();
     }
     // A host may have taken away the file that it had opened.
     const bool anew = isUnattended(this) || isHostCalling();
@@ -171,6 +193,7 @@ bool KWFixedChildFrame::saveCopy(const QString &fileName, bool embedFonts)
     if (converts) {
         showStatusTip(QStringLiteral("已导出为 %1").arg(QFileInfo(fileName).fileName()), this);
     } else {
+        m_mends = true; // the new file is no evidence
         m_creationFlag = false;
         if (!inPlace)
             m_origin.clear();

@@ -16,6 +16,7 @@
 #include "ui/stamp/KWMarksFeature.h"
 #include "ui/stamp/KWStampFeature.h"
 #include "ui/view/KWTextFeature.h"
+#include "ui/window/KWDamageFeature.h"
 #include "ui/window/KWFixedChildFrame.h"
 #include "ui/window/KWMenuFeature.h"
 
@@ -36,4 +37,5 @@ void addSharedFeatures(KWFixedChildFrame *frame)
     frame->addFeature(new KWAutoSealFeature(frame));
     frame->addFeature(new KWProtectionFeature(frame));
     frame->addFeature(new KWStampFeature(frame));
+    frame->addFeature(new KWDamageFeature(frame)); // its bar stands above that of the verdicts
 }

@@ -31,56 +31,10 @@
 
 namespace {
 
-// Gives the page a copy of the file that it shares with others.
-void partAnnotFile(fz_context *ctx, ofd_document *doc, fixpage *fix, const std::string &shared)
-{
-    ofd_entry *entry = ofd_read_entry_push(ctx, doc, fix->loaded, shared.c_str());
-    const std::string path = ofd_free_part(ctx, doc, shared);
-    ofd_xml *copy = entry ? kw_xml_copy(ctx, nullptr, entry->xml) : nullptr;
-    if (copy && ofd_list_annot_file(ctx, doc, fix->id, path)) {
-        std::unordered_map<const ofd_xml *, ofd_xml *> copies;
-        for (ofd_xml *from = fz_xml_down(entry->xml), *to = fz_xml_down(copy); from && to;
-             from = fz_xml_next(from), to = fz_xml_next(to))
-            copies[from] = to;
-        ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, fix->loaded, path.c_str(), copy));
-        if (fix->loaded) {
-            fix->loaded->annotation_path = path;
-            for (ofd_annot *annot : fix->loaded->annots)
-                if (const auto own = copies.find(annot->element); own != copies.end())
-                    annot->element = own->second;
-        }
-    } else
-        kw_drop_xml_tree(ctx, copy);
-    ofd_drop_entry(ctx, entry);
-}
-
-// What is put onto one page must not show on others, for which somebody has named the same file.
-void partAnnotFiles(fz_context *ctx, ofd_document *doc)
-{
-    if (doc->annots_parted)
-        return;
-    std::unordered_set<int> ids;
-    for (const fixpage *fix : doc->pages)
-        ids.insert(fix->id);
-    if (ids.size() < doc->pages.size())
-        ofd_part_page_ids(ctx, doc);
-    auto paths = ofd_list_annot_paths(ctx, doc);
-    std::unordered_set<std::string> known;
-    std::vector<fixpage *> sharing;
-    for (fixpage *fix : doc->pages)
-        if (!paths[fix->id].empty() && !known.insert(paths[fix->id]).second
-            && ofd_page_number_from_id(doc, fix->id) == fix->number)
-            sharing.push_back(fix);
-    doc->annots_parted = sharing.empty();
-    if (!sharing.empty() && !ofd_is_sealed(ctx, doc, { ofd_get_annotations_path(ctx, doc) }))
-        for (fixpage *fix : sharing)
-            partAnnotFile(ctx, doc, fix, paths[fix->id]);
-}
-
 // The page's annotation file, made when it has none; the caller drops it.
 ofd_entry *annotationFile(fz_context *ctx, ofd_page *page)
 {
-    partAnnotFiles(ctx, page->doc);
+    ofd_part_pages(ctx, page->doc);
     if (!page->annotation_path.empty())
         return ofd_read_entry_push(ctx, page->doc, page, page->annotation_path.c_str());
     const int id = page->fix->id;

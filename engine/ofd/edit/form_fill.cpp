@@ -12,6 +12,7 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/write/add_resource.h"
+#include "engine/ofd/write/page_ids.h"
 
 #include <algorithm>
 #include <cstring>
@@ -267,7 +268,7 @@ ofd_xml *layerOf(fz_context *ctx, ofd_document *doc, ofd_xml *content, ofd_xml *
 
 int drawPage(fz_context *ctx, ofd_document *doc, fixpage *fix, ofd_entry *form)
 {
-    ofd_entry *page = ofd_read_entry_push(ctx, doc, nullptr, fix->path.c_str());
+    ofd_entry *page = ofd_change_page_content(ctx, doc, fix);
     if (!page || !page->xml) {
         ofd_drop_entry(ctx, page);
         return OFD_ERROR_NO_PART;

@@ -6,6 +6,7 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
+#include "engine/ofd/write/page_ids.h"
 
 #include <algorithm>
 #include <cstring>
@@ -30,7 +31,7 @@ ofd_entry *readForms(fz_context *ctx, ofd_document *doc)
 std::string makeTemplate(fz_context *ctx, ofd_document *doc, fixpage *fix)
 {
     const ofd_document_part document(ctx, doc);
-    ofd_entry *page = ofd_read_entry_push(ctx, doc, nullptr, fix->path.c_str());
+    ofd_entry *page = ofd_change_page_content(ctx, doc, fix);
     ofd_xml *content = page ? fz_xml_find_down(page->xml, "Content") : nullptr;
     std::string folder;
     for (ofd_xml *used = content ? fz_xml_find_down(page->xml, "Template") : nullptr; used;

@@ -13,6 +13,7 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/run/resources.h"
+#include "engine/ofd/write/page_area.h"
 
 #include <algorithm>
 #include <cctype>

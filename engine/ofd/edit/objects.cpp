@@ -12,6 +12,7 @@
 #include "engine/ofd/run/text.h"
 #include "engine/ofd/write/deleted_page.h"
 #include "engine/records/text.h"
+#include "engine/ofd/write/page_ids.h"
 
 #include <algorithm>
 #include <atomic>
@@ -46,7 +47,7 @@ bool hasText(ofd_xml *element)
     return text && *text;
 }
 
-fz_rect levelOf(const kwpw_object *object) { return ofd_level_rect(object->seen, object->turned); }
+fz_rect levelOf(const kwpw_object *object) { return ofd_level_rect(object->seen, ofd_object_turn(object)); }
 
 // Its characters stand below each other, or in several lines.
 bool isColumn(const kwpw_object *object)
@@ -119,8 +120,8 @@ void addLetters(fz_context *ctx, const kwpw_object *object, bool blanks, std::ve
         for (const ofd_glyph &glyph : layout->glyphs)
             if (blanks ? glyph.unicode == ' ' : isLetter(glyph.unicode))
                 letters->push_back(
-                    { ofd_level_rect(
-                          fz_transform_rect(ofd_char_box(layout->style, glyph), toPage), object->turned),
+                    { ofd_level_rect(fz_transform_rect(ofd_char_box(layout->style, glyph), toPage),
+                          ofd_object_turn(object)),
                         glyph.unicode });
     ofd_drop_text_layout(layout);
 }
@@ -194,10 +195,10 @@ public:
     void add(const kwpw_object *path)
     {
         const float widest = 1;
-        for (const float turned : { 0, 90, 270 }) {
-            const fz_rect box = ofd_level_rect(path->seen, turned);
+        for (int turn = 0; turn < 4; ++turn) {
+            const fz_rect box = ofd_level_rect(path->seen, turn);
             if (box.x1 - box.x0 < widest && box.y1 - box.y0 > widest)
-                rules[sideOf(turned)].emplace((box.x0 + box.x1) / 2, box);
+                rules[turn].emplace((box.x0 + box.x1) / 2, box);
         }
     }
     bool part(const kwpw_block *line, const kwpw_object *text) const
@@ -207,7 +208,7 @@ public:
         const float reach = text->size / 4, middle = (box.y0 + box.y1) / 2;
         const float from = (isBehind ? line->line.x1 : box.x1) - reach,
                     to = (isBehind ? box.x0 : line->line.x0) + reach;
-        const auto &all = rules[sideOf(text->turned)];
+        const auto &all = rules[ofd_object_turn(text)];
         for (auto rule = all.lower_bound(from); rule != all.end() && rule->first <= to; ++rule)
             if (rule->second.y0 < middle && rule->second.y1 > middle
                 && rule->second.y1 - rule->second.y0 > text->size)
@@ -216,9 +217,7 @@ public:
     }
 
 private:
-    static int sideOf(float turned) { return fz_abs(turned - 90) < 1 ? 1 : fz_abs(turned - 270) < 1 ? 2 : 0; }
-
-    std::multimap<float, fz_rect> rules[3];
+    std::multimap<float, fz_rect> rules[4]; // of lines that stand so
 };
 
 // The lines of text by their height on the page: a drawing may have thousands of labels.
@@ -288,9 +287,9 @@ private:
     }
     static int firstRow(fz_rect line) { return rowAt(line.y0 - 2); }
     static int lastRow(fz_rect line) { return rowAt(line.y1 + 2); }
-    static int rowAt(float y) { return int(std::clamp(y / 2, 0.f, float(rowCount - 1))); }
+    static int rowAt(float y) { return int(std::clamp(rowCount / 2 + y / 2, 0.f, float(rowCount - 1))); }
 
-    static const int rowCount = 600; // of 2 mm; what lies further down shares the last one
+    static const int rowCount = 1200; // of 2 mm; what lies further away shares the outermost
     std::vector<kwpw_block *> rows[rowCount];
     Letters letters;
 };
@@ -475,19 +474,20 @@ void readPage(fz_context *ctx, ofd_page *page, Lines *lines)
 
 } // namespace
 
-fz_rect ofd_level_rect(fz_rect rect, float turned)
+int ofd_object_turn(const kwpw_object *object)
 {
-    if (fz_abs(turned - 90) < 1)
-        return { rect.y0, rect.x0, rect.y1, rect.x1 };
-    return fz_abs(turned - 270) < 1 ? fz_rect{ -rect.y1, rect.x0, -rect.y0, rect.x1 } : rect;
+    const float quarters = object->turned / 90;
+    return fz_abs(quarters - std::round(quarters)) < 0.01f ? int(std::round(quarters)) % 4 : 0;
 }
 
 ofd_page_objects *ofd_page_load_objects(fz_context *ctx, ofd_page *page)
 {
     if (page->objects)
         return page->objects;
+    if (page->fix->number) // else somebody deleted the page
+        ofd_part_pages(ctx, page->doc);
     page->objects = new ofd_page_objects;
-    if (!page->fix->number) // somebody deleted the page
+    if (!page->fix->number)
         return page->objects;
     auto *const lines = new Lines(ctx);
     fz_try(ctx) readPage(ctx, page, lines);

@@ -36,8 +36,8 @@ struct kwpw_block {
     int vertical = 0;    // number of the vertical line that it is a piece of, with turned words and numbers
 };
 
-// Where something would be if the text that holds it, which may run down or up the page, ran level.
-fz_rect ofd_level_rect(fz_rect rect, float turned);
+// How its text stands: quarters of a circle, clockwise. 0 for slanted text, too.
+int ofd_object_turn(const kwpw_object *object);
 
 struct ofd_page_objects {
     std::vector<kwpw_block *> blocks; // in reading order

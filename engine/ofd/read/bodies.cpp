@@ -58,6 +58,7 @@ static const char *addBody(fz_context *ctx, ofd_document *doc, ofd_xml *element)
             if (ofd_has_part(ctx, doc, part))
                 body->signatures = part;
         }
+        body->lacks_signatures = *signatures && body->signatures.empty();
     }
     return nullptr;
 }
@@ -127,7 +128,7 @@ static void forgetActivated(fz_context *ctx, ofd_document *doc)
     doc->tag_index.clear();
     doc->deleted_uses.clear();
     doc->deleted_resources.clear();
-    doc->unit_ids_checked = doc->all_ids_checked = doc->annots_parted = false;
+    doc->unit_ids_checked = doc->all_ids_checked = doc->pages_parted = false;
     ofd_drop_signatures(ctx, doc);
     ofd_drop_resources(ctx, doc);
     ofd_drop_font_list(ctx, doc);

@@ -89,7 +89,8 @@ static const struct {
 };
 
 // What those attributes and elements hold that place things and let them show: so many numbers, * any, a
-// whole one (#) or a yes or no (?).
+// whole one (#) or a yes or no (?), or never a yes (-): sizes would follow the window. Paths (~) only tell
+// how far they reach.
 static const struct {
     std::string_view name;
     char holds;
@@ -97,7 +98,8 @@ static const struct {
     { "DeltaX", '*' }, { "DeltaY", '*' }, { "HScale", '1' }, { "Alpha", '#' }, { "LineWidth", '1' },
     { "DashPattern", '*' }, { "Visible", '?' }, { "Fill", '?' }, { "Stroke", '?' }, { "PhysicalBox", '4' },
     { "ApplicationBox", '4' }, { "ReadDirection", '#' }, { "CharDirection", '#' }, { "CodePosition", '#' },
-    { "CodeCount", '#' }, { "GlyphCount", '#' } };
+    { "CodeCount", '#' }, { "GlyphCount", '#' }, { "NoZoom", '-' }, { "NoRotate", '-' },
+    { "AbbreviatedData", '~' } };
 
 namespace {
 
@@ -274,15 +276,38 @@ static bool isDecided(std::string_view text)
         || (text.size() == 4 && !strncasecmp(text.data(), "true", 4));
 }
 
+// Digits before the point; an exponent may mean any number of them.
+static int longestNumber(std::string_view text)
+{
+    const int unknown = 99;
+    int longest = 0, digits = 0;
+    bool fraction = false;
+    for (const char letter : text)
+        if (letter >= '0' && letter <= '9') {
+            digits += !fraction && (digits || letter != '0');
+            longest = std::max(longest, digits);
+        } else {
+            longest = digits && (letter == 'e' || letter == 'E') ? unknown : longest;
+            fraction = letter == '.';
+            digits = 0;
+        }
+    return longest;
+}
+
 static bool hasValue(std::string_view name, std::string_view text)
 {
     for (const auto &value : values)
-        if (value.name == name)
+        if (value.name == name) {
+            int &longest = name == "CTM" ? ofd_longest_numbers.matrix : ofd_longest_numbers.place;
+            longest = std::max(longest, longestNumber(text));
             return value.holds == '?' ? isDecided(text)
+                : value.holds == '~'  ? true
+                : value.holds == '-'  ? isDecided(text) && text.find_first_of("1tT") == text.npos
                 : value.holds == '*'  ? areOffsets(text)
                 // Programs add a fraction, which changes little, but "2e2" means 2 to many.
                 : value.holds == '#' ? areNumbers(text, 1) && text.find_first_of("eE") == text.npos
                                      : areNumbers(text, value.holds - '0');
+        }
     return true;
 }
 

@@ -21,5 +21,11 @@ void ofd_remove_entry(fz_context *ctx, ofd_xml *element);
 // By the schema of GB/T 33190; see kw_xml_schema. Two of them are looked for.
 enum { XML_HAS_PAGE_RES = 0x100, XML_HAS_COMMON_DATA = 0x200 };
 extern const kw_xml_schema ofd_schema;
+// How many digits the longest numbers had before their point that this thread has read by it, in matrices and
+// in all else that places things.
+struct ofd_longest {
+    int matrix = 0, place = 0;
+};
+inline thread_local ofd_longest ofd_longest_numbers;
 
 #endif

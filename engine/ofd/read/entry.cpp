@@ -20,6 +20,19 @@ bool ofd_is_xml_name(const char *path)
     return length > 4 && strcasecmp(path + length - 4, ".xml") == 0;
 }
 
+// What pages are drawn from is not shown when it is torn: a single bit makes another number of it. What lists
+// the rest is read all the same, else the whole document would be lost with it.
+static bool isDrawn(const char *path, fz_buffer *bytes)
+{
+    const std::string_view text(reinterpret_cast<const char *>(bytes->data), bytes->len);
+    size_t root = text.find('<');
+    while (root + 1 < text.size() && strchr("?!", text[root + 1]))
+        root = text.find('<', root + 1);
+    const std::string_view name = text.substr(std::min(root, text.size())).substr(0, 64);
+    const size_t end = name.find_first_of(" \t\r\n>/"), prefix = name.substr(0, end).find(':');
+    return !ofd_is_xml_name(path) || name.substr(prefix == name.npos ? 1 : prefix + 1, 4) == "Page";
+}
+
 fz_buffer *ofd_read_archive_part(fz_context *ctx, ofd_document *doc, const char *path)
 {
     fz_buffer *bytes = nullptr;
@@ -28,11 +41,18 @@ fz_buffer *ofd_read_archive_part(fz_context *ctx, ofd_document *doc, const char 
     {
         if (ofd_has_archive_entry(ctx, doc, path))
             bytes = fz_read_archive_entry(ctx, doc->archive, path);
+        const bool torn = bytes && ofd_is_torn(ofd_find_archive_entry(doc->archive, path));
+        doc->torn_parts += torn;
+        if (torn && isDrawn(path, bytes))
+            ofd_throw(ctx, OFD_ERROR_DAMAGED, "its checksum is wrong");
     }
     fz_catch(ctx)
     {
         fz_warn(ctx, "[ofd_read_entry_form_archive] ... catch! : %s, msg: %s", path, fz_caught_message(ctx));
+        fz_drop_buffer(ctx, bytes);
         bytes = nullptr;
+        ++doc->torn_parts;
+        ++doc->torn_reads;
     }
     if (bytes && doc->read_log)
         doc->read_log->push_back(normalized(path));

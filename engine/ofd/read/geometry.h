@@ -16,6 +16,7 @@ int ofd_parse_numbers(const char *text, float *numbers, int count);
 ofd_box ofd_parse_box(const char *text);
 fz_rect ofd_boundary_of(ofd_xml *element);    // of the object, or whatever has one
 std::string ofd_box_text(const ofd_box &box); // the same written, to a tenth of a micrometre
+extern const char *const ofd_box_names[4];    // the elements, by ofd_box_kind
 // The boxes that an Area or PageArea element names, by ofd_box_kind.
 void ofd_read_boxes(ofd_xml *area, ofd_box boxes[4]);
 
@@ -23,15 +24,8 @@ void ofd_read_boxes(ofd_xml *area, ofd_box boxes[4]);
 // An empty box takes the document's default, then the PhysicalBox; the document's takes the first page's.
 // 0, or OFD_ERROR_ARGUMENT for an unknown kind.
 int ofd_get_page_box(fz_context *ctx, ofd_document *doc, int kind, int number, ofd_box *out);
-// The Area element of a page's root. A new one gets the PhysicalBox, without which it would be invalid.
-ofd_xml *ofd_ensure_page_area(fz_context *ctx, ofd_xml *page, const ofd_box &physical);
-// Writes the box into the page's Area, or with a number of 0 or less into the document's PageArea.
-int ofd_write_page_area(fz_context *ctx, ofd_document *doc, int kind, int number, const ofd_box &box);
-
 float ofd_get_page_rotation(fz_context *ctx, ofd_document *doc, int number);
 int ofd_quarter_turns(fz_context *ctx, ofd_document *doc, int number); // the same in quarters, 0 to 3
-// 0 also for a page that does not exist.
-int ofd_set_page_rotation(fz_context *ctx, ofd_document *doc, int number, float degrees);
 // Turns a rectangle (mm) of the page to the page as it is shown; 2 when there is no such page.
 int ofd_transform_page_rect(fz_context *ctx, ofd_document *doc, int number, fz_rect *rect);
 

@@ -63,9 +63,8 @@ static void addObject(fz_context *ctx, Reader &reader, ofd_xml *element, fz_matr
     const int id = ofd_int_attribute(element, "ID", 0);
     ofd_begin_text_line(reader.text,
         layout->style.char_direction == 0 && matrix.a > 0 && matrix.d > 0
-            && !matrix.b); // slanted letters are level, too
-    reader.text->lines.back().direction = fz_transform_vector(
-        { 1, 0 }, fz_concat(fz_rotate(float(layout->style.char_direction)), matrix));
+            && !matrix.b, // slanted letters are level, too
+        fz_transform_vector({ 1, 0 }, fz_concat(fz_rotate(float(layout->style.char_direction)), matrix)));
     fz_rect sign = {}; // the latest glyph, and the letters that it shows
     int part = 0, parts = 1;
     bool seen = false;
@@ -84,7 +83,7 @@ static void addObject(fz_context *ctx, Reader &reader, ofd_xml *element, fz_matr
             ++part;
         }
         if (part < parts && parts > 1 && ofd_reading_direction(glyph.unicode) < 0)
-            shown = ofd_part_of_sign(sign, part, parts);
+            shown = ofd_part_of_sign(reader.text, sign, part, parts);
         const float x = (shown.x0 + shown.x1) / 2, y = (shown.y0 + shown.y1) / 2;
         // What lies outside or under a mask is not seen, so it can neither be found nor copied. A vowel
         // without room of its own may stand beside its letter, and goes with that; so does a blank, which
@@ -174,6 +173,7 @@ kwpw_text *ofd_page_read_text(fz_context *ctx, ofd_page *page, bool with_covered
         kw_refuse_page(ctx, page->fix->number);
     }
     Reader reader = newReader(page, with_covered);
+    reader.text->as_drawn = with_covered;
     fz_try(ctx) readPage(ctx, reader, entry->xml, page->fix->matrix);
     fz_always(ctx)
     {

@@ -279,9 +279,11 @@ static void readFontFile(fz_context *ctx, ofd_document *doc, const ofd_res *foun
     const char *name = kw_xml_get_text(fz_xml_down(file));
     if (!name)
         return;
+    const int torn = doc->torn_reads;
     fz_try(ctx)
     {
         res->bytes = ofd_read_res_file(ctx, doc, found->base, name);
+        res->torn = doc->torn_reads != torn;
         if (res->bytes) {
             res->base = embeddedFont(ctx, res, 0, false);
             res->embedded = true;
@@ -317,8 +319,10 @@ static const ofd_res_kind fontKind = { "Fonts", buildFontRes, dropFontRes, nullp
 ofd_font_res *ofd_load_font_res(fz_context *ctx, ofd_document *doc, ofd_page *page, const char *id)
 {
     void *built = id ? ofd_load_res(ctx, doc, page, &fontKind, id) : nullptr;
-    if (built)
+    if (built) {
+        doc->torn_reads += static_cast<ofd_font_res *>(built)->torn; // each page lacks it
         return static_cast<ofd_font_res *>(built);
+    }
     ofd_font_list *list = listOf(doc);
     if (!list->fallback) {
         ofd_font_res *res = newFontRes(nullptr);

@@ -29,6 +29,7 @@ struct kwpw_font {
     std::string name, family;
     bool bold = false, italic = false, serif = false;
     bool embedded = false;        // drawn with the package's own font file
+    bool torn = false;            // its file is there, but damaged
     bool missing = false;         // another installed font stands in for it
     bool symbols = false;         // one whose codes mean something else than in other fonts
     bool foreign_glyphs = false;  // the document names glyphs of the missing font by number
@@ -42,6 +43,7 @@ struct kwpw_font {
     std::vector<ofd_font_variant> variants; // of the embedded font
     std::vector<ofd_font_choice> choices;
     std::unordered_map<int, fz_font *> others; // fonts of characters that it lacks
+    std::unordered_map<int, float> rooms; // that the texts leave for letters of a stand-in, by their size
 };
 
 using ofd_font_res = kwpw_font;

@@ -196,7 +196,9 @@ fz_stroke_state *ofd_new_stroke_state(
     stroke->linejoin = param->join;
     stroke->linewidth = width;
     stroke->miterlimit = param->miter_limit;
-    stroke->dash_phase = param->dash_offset;
+    // MuPDF draws a solid line where dashes begin before it.
+    stroke->dash_phase = param->dash_offset < 0 ? std::fmod(param->dash_offset, 2 * total) + 2 * total
+                                                : param->dash_offset;
     stroke->dash_len = count;
     memcpy(stroke->dash_list, dashes, size_t(count) * sizeof *dashes);
     return stroke;

@@ -71,6 +71,7 @@ void ofd_run_page(fz_context *ctx, ofd_page *page, fz_device *dev, fz_matrix ctm
 {
     ofd_document *doc = page->doc;
     ofd_run_context *const outer = doc->run; // a seal's own page may be drawn within a page
+    const int torn = doc->torn_reads;
     const fz_matrix matrix = ofd_page_to_device(page, ctm);
     fz_try(ctx)
     {
@@ -89,6 +90,8 @@ void ofd_run_page(fz_context *ctx, ofd_page *page, fz_device *dev, fz_matrix ctm
         doc->run = outer;
         if (!outer)
             ofd_trim_resources(ctx, doc);
+        if (cookie && doc->torn_reads != torn) // a picture, or a font
+            cookie->errors |= kw_content_lost;
     }
     fz_catch(ctx)
     {

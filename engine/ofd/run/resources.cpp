@@ -1,6 +1,7 @@
 #include "engine/ofd/run/resources.h"
 
 #include "engine/fitz/util.h"
+#include "engine/fitz/zip_reader.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
@@ -220,7 +221,12 @@ fz_buffer *ofd_read_res_file(fz_context *ctx, ofd_document *doc, const char *bas
 {
     if (!name || !*name)
         return nullptr;
-    ofd_entry *entry = ofd_read_entry(ctx, doc, ofd_resource_part(ctx, doc, base, name).c_str());
+    const std::string path = ofd_resource_part(ctx, doc, base, name);
+    ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
+    if (!entry && !doc->progressive && !ofd_has_part(ctx, doc, path)) {
+        doc->lacking.insert(path);
+        doc->torn_reads += ofd_archive_is_rebuilt(doc->archive); // else its maker has left it out
+    }
     fz_buffer *bytes = entry ? fz_keep_buffer(ctx, entry->bytes) : nullptr;
     ofd_drop_entry(ctx, entry);
     return bytes;

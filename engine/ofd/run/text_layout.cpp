@@ -301,19 +301,40 @@ static float knownRoom(const ofd_text_style &style, const ofd_glyph &glyph)
     return half ? style.size * style.hscale / 2 : 0;
 }
 
-// A stand-in's letter fits the room that the document leaves for the missing font's.
-static void fitGlyph(const ofd_text_style &style, const ofd_glyph *before, ofd_glyph *glyph)
+static bool isLatin(const ofd_glyph &glyph)
 {
-    if (!style.font->missing || glyph->unicode < 0x21 || glyph->unicode > 0x24f || glyph->advance <= 0)
-        return;
-    const float half = style.size * style.hscale / 2;
-    float room = std::hypot(glyph->dx, glyph->dy);
-    if (room <= 0 && before && !glyph->spread
-        && before->unicode < 0x250) { // the last letter: as wide as the others, or as they are
-        room = std::hypot(before->dx, before->dy);
-        if (std::fabs(room - half) >= half * 0.04f)
-            room = glyph->advance * before->stretch;
+    return glyph.unicode > ' ' && glyph.unicode < 0x250 && glyph.advance > 0;
+}
+
+// Whether all letters of the missing font are half as wide as they are high, as far as their steps tell it. A
+// single one proves nothing: so is many a "c".
+static bool areHalfWide(const ofd_text_layout *layout)
+{
+    const ofd_text_style &style = layout->style;
+    const float em = style.size * style.hscale, half = em / 2;
+    bool isTyped = true; // with the stand-in, whose widths the steps are
+    bool tells = style.font->half_letters;
+    for (const ofd_glyph &glyph : layout->glyphs) {
+        const float step = std::hypot(glyph.dx, glyph.dy);
+        if (!isLatin(glyph) || step <= 0 || glyph.spread)
+            continue;
+        if (std::fabs(step - half) >= half * 0.04f)
+            return false;
+        isTyped = isTyped && std::fabs(step - glyph.advance) < em / 500;
+        tells = tells || std::fabs(glyph.advance - half) > half / 5;
     }
+    return tells && !isTyped;
+}
+
+// A stand-in's letter fits the room that the document leaves for the missing font's.
+static void fitGlyph(const ofd_text_style &style, bool half_wide, const ofd_glyph *before, ofd_glyph *glyph)
+{
+    if (!style.font->missing || !isLatin(*glyph))
+        return;
+    const float em = style.size * style.hscale, half = em / 2;
+    float room = std::hypot(glyph->dx, glyph->dy);
+    if (room <= 0 && before && !glyph->spread && before->unicode < 0x250) // the last letter
+        room = half_wide ? half : glyph->advance * before->stretch;
     if (room <= 0)
         room = knownRoom(style, *glyph);
     if (room <= 0)
@@ -322,6 +343,10 @@ static void fitGlyph(const ofd_text_style &style, const ofd_glyph *before, ofd_g
         glyph->stretch = std::max(room / glyph->advance, 0.5f);
     else if (style.font->half_width && style.char_direction == 0 && std::fabs(room - half) < half * 0.04f)
         glyph->indent = (room - glyph->advance) / 2;
+    if (glyph->stretch < 0.99f || glyph->indent > em / 100) {
+        float &least = style.font->rooms.emplace(glyph->unicode, room / em).first->second;
+        least = std::min(least, room / em);
+    }
 }
 
 static void spreadGlyphs(ofd_text_layout *layout)
@@ -340,6 +365,8 @@ static void spreadGlyphs(ofd_text_layout *layout)
             continue;
         const float known = knownRoom(style, glyph);
         float width = known > 0 ? known : glyph.advance;
+        if (known > 0)
+            style.font->rooms.emplace(glyph.unicode, 0.5f);
         if (width <= 0 && glyph.glyph >= 0 && glyph.unicode >= 0)
             width = (glyph.unicode < 128 ? 0.5f : 1) * style.size * style.hscale;
         if (upright)
@@ -398,8 +425,10 @@ static void chooseGlyphs(fz_context *ctx, ofd_document *doc, ofd_text_layout *la
             continue;
         }
         glyph.advance = fz_advance_glyph(ctx, glyph.font, glyph.glyph, 0) * style.size * style.hscale;
-        fitGlyph(style, before, &glyph);
     }
+    const bool halfWide = style.font->missing && areHalfWide(layout);
+    for (ofd_glyph &glyph : layout->glyphs)
+        fitGlyph(style, halfWide, &glyph == layout->glyphs.data() ? nullptr : &glyph - 1, &glyph);
     if (byCharacter)
         ofd_shape_letters(ctx, layout);
     spreadGlyphs(layout);

@@ -1,4 +1,4 @@
-#include "engine/ofd/sign/coverage.h"
+#include "engine/ofd/sign/verify.h"
 
 #include "crypto/base64.h"
 #include "crypto/ses.h"
@@ -14,7 +14,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <unordered_map>
 
 // ---- digests ----
 
@@ -30,30 +29,18 @@ static bool isDigest(const std::string &digest, const char *stated)
 
 struct Reference {
     const char *file, *value; // as they are stated
+    std::string path;
 };
-
-// Nearly always the part has the stated name.
-static ofd_saved_part findStatedPart(
-    fz_context *ctx, ofd_document *doc, const std::string &path, const char *file, bool as_archived)
-{
-    const ofd_zip_entry *entry = as_archived && *file == '/' ? ofd_find_archive_entry(doc->archive, file)
-                                                             : nullptr;
-    return entry ? ofd_saved_part{ "", entry }
-                 : ofd_find_saved_part(doc, ofd_referenced_part(ctx, doc, path, file));
-}
 
 // Answers what speaks against it; the code is 0 where nothing does.
 static kw_found checkReference(fz_context *ctx, ofd_document *doc, ofd_provider *provider,
-    const std::string &path, const Reference &reference, const ofd_saved_part &part,
-    const std::string &method, ofd_covered_parts *covered)
+    const Reference &reference, const std::string &method, ofd_covered_parts *covered)
 {
     // Some programs name a part several times.
-    const bool hasOneName = part.unchanged && part.unchanged->stored_name.empty();
-    const auto [place, isNew] = covered->emplace(hasOneName
-            ? "/" + part.unchanged->name
-            : ofd_part_name(doc, ofd_referenced_part(ctx, doc, path, reference.file)),
-        std::string());
-    const int code = isNew ? ofd_digest_part(ctx, doc, provider, method, part, &place->second) : 0;
+    const auto [place, isNew] = covered->emplace(ofd_part_name(doc, reference.path), std::string());
+    const int code = isNew ? ofd_digest_part(
+                         ctx, doc, provider, method, ofd_find_saved_part(doc, reference.path), &place->second)
+                           : 0;
     const bool isLocked = doc->encryption_state == KWPW_PAGES_PROTECTED && !doc->encryption;
     if (code) {
         covered->erase(place);
@@ -65,31 +52,36 @@ static kw_found checkReference(fz_context *ctx, ofd_document *doc, ofd_provider 
         reference.file };
 }
 
-void ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &path,
-    ofd_xml *references, ofd_covered_parts *covered, kw_findings *found)
+static ofd_xml *referencesOf(ofd_entry *signature)
 {
+    return fz_xml_find_down(
+        fz_xml_find_down(signature ? signature->xml : nullptr, "SignedInfo"), "References");
+}
+
+void ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &path,
+    ofd_covered_parts *covered, kw_findings *found)
+{
+    ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
+    ofd_xml *references = referencesOf(entry), *node = fz_xml_find_down(references, "Reference");
     const std::string method = ofd_check_method(references);
-    ofd_xml *node = fz_xml_find_down(references, "Reference");
     if (!node)
         found->push_back({ OFD_ERROR_NO_ENTRY });
     if (ofd_walk_archive(ctx, doc).twins)
         found->push_back({ KWPW_PART_CHANGED, "文件中有两个同名的部分，内容不同" });
     std::vector<Reference> stated;
     std::vector<ofd_saved_part> parts;
-    const bool asArchived = ofd_is_as_archived(doc);
-    for (; node; node = fz_xml_find_next(node, "Reference")) {
-        const Reference reference = { fz_xml_att(node, "FileRef"),
-            kw_xml_get_text(fz_xml_find_down(node, "CheckValue")) };
+    for (; node && !kw_any_wrong(*found); node = fz_xml_find_next(node, "Reference")) {
+        Reference reference = { fz_xml_att(node, "FileRef"),
+            kw_xml_get_text(fz_xml_find_down(node, "CheckValue")), "" };
         if (!reference.file || !reference.value)
             found->push_back({ OFD_ERROR_NO_NODE });
         else if (*reference.file == '/' && strstr(reference.file, "/../"))
             found->push_back({ KWPW_PART_CHANGED, "不是文件中的部分", reference.file });
         else {
-            stated.push_back(reference);
-            parts.push_back(findStatedPart(ctx, doc, path, reference.file, asArchived));
+            reference.path = ofd_referenced_part(ctx, doc, path, reference.file);
+            parts.push_back(ofd_find_saved_part(doc, reference.path));
+            stated.push_back(std::move(reference));
         }
-        if (kw_any_wrong(*found))
-            return;
     }
     // Later signatures cover the files of those before them.
     for (const ofd_signature *signature : doc->signatures) {
@@ -99,11 +91,12 @@ void ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *prov
     }
     ofd_digest_ahead(ctx, doc, method, parts);
     const size_t most = 20; // nobody reads more
-    for (size_t i = 0; i < stated.size() && found->size() < most; ++i) {
-        kw_found one = checkReference(ctx, doc, provider, path, stated[i], parts[i], method, covered);
-        if (one.code)
+    for (const Reference &reference : stated) {
+        kw_found one = checkReference(ctx, doc, provider, reference, method, covered);
+        if (one.code && found->size() < most)
             found->push_back(std::move(one));
     }
+    ofd_drop_entry(ctx, entry);
 }
 
 // ---- what is left open ----
@@ -175,16 +168,17 @@ static bool isSealedElsewhere(fz_context *ctx, ofd_document *doc, const ofd_cove
 
 static std::string openPartsText(int open)
 {
-    std::vector<std::string> parts;
-    if (open & KWPW_OPEN_ANNOTATIONS)
-        parts.emplace_back("批注");
-    if (open & KWPW_OPEN_ATTACHMENTS)
-        parts.emplace_back("附件");
-    if (open & KWPW_OPEN_TAGS)
-        parts.emplace_back("语义标签");
+    static const std::pair<int, const char *> names[] = { { KWPW_OPEN_ANNOTATIONS, "批注" },
+        { KWPW_OPEN_ATTACHMENTS, "附件" }, { KWPW_OPEN_TAGS, "语义标签" } };
     std::string text;
-    for (size_t i = 0; i < parts.size(); ++i)
-        text += (i == 0 ? "" : i + 1 < parts.size() ? "、" : "和") + parts[i];
+    for (const auto &[part, name] : names)
+        if (open & part) {
+            open &= ~part;
+            text += (text.empty()                                             ? ""
+                            : open & (KWPW_OPEN_ATTACHMENTS | KWPW_OPEN_TAGS) ? "、"
+                                                                              : "和")
+                + std::string(name);
+        }
     return text;
 }
 
@@ -223,130 +217,98 @@ void ofd_judge_coverage(
         found->push_back({ CONTINUED_VERSION });
     else if (!whole || (!coversChoice(ctx, doc, covered) && coversOther()))
         found->push_back({ PARTLY_COVERED, open ? "不受该签章保护" : "", open ? *open : "" });
-    if (ofd_has_other_reading(ctx, doc))
-        found->push_back({ OTHER_READING });
+    const kw_findings readings = ofd_find_other_readings(ctx, doc);
+    found->insert(found->end(), readings.begin(), readings.end());
     if (const std::string parts = openPartsText(signature->open_parts); !parts.empty())
-        found->push_back({ PARTS_OPEN, parts });
-}
-
-static bool hasOpenAnnots(fz_context *ctx, ofd_document *doc, const std::string &path)
-{
-    const std::string name = path.empty() ? path : ofd_part_name(doc, path);
-    const auto &all = doc->signatures;
-    // A signature that is not good protects nothing. Nor do strangers, who may have come later, where
-    // somebody has signed who is known.
-    const bool anyFriend = std::any_of(all.begin(), all.end(),
-        [](const ofd_signature *one) { return one->coverage_known && !one->by_stranger; });
-    bool known = false;
-    for (const ofd_signature *signature : all) {
-        if (!signature->coverage_known || (signature->by_stranger && anyFriend))
-            continue;
-        known = true;
-        if (!signature->open_annotations.count(name))
-            return false;
-    }
-    if (path.empty() || !known)
-        return false;
-    ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
-    const bool any = entry && fz_xml_find_down(entry->xml, "Annot");
-    ofd_drop_entry(ctx, entry);
-    return any;
+        found->push_back({ PARTS_OPEN, parts + "不受该签章保护，可能是签章之后添加的" });
 }
 
 int ofd_list_open_annots(fz_context *ctx, ofd_document *doc, std::vector<int> *pages)
 {
-    if (doc->signatures.empty())
-        return int(pages->size());
+    // A signature that is not good protects nothing. Nor do strangers, who may have come later, where
+    // somebody has signed who is known.
+    std::vector<const ofd_signature *> good, known;
+    for (const ofd_signature *signature : doc->signatures)
+        if (signature->coverage_known) {
+            good.push_back(signature);
+            if (!signature->by_stranger)
+                known.push_back(signature);
+        }
+    const auto &protecting = known.empty() ? good : known;
+    if (protecting.empty())
+        return 0;
     auto paths = ofd_list_annot_paths(ctx, doc);
-    for (const fixpage *page : doc->pages)
-        if (hasOpenAnnots(ctx, doc, paths[page->id]))
+    for (const fixpage *page : doc->pages) {
+        const std::string &path = paths[page->id], name = path.empty() ? path : ofd_part_name(doc, path);
+        const bool isOpen = !path.empty()
+            && std::all_of(protecting.begin(), protecting.end(),
+                [&](const ofd_signature *one) { return one->open_annotations.count(name); });
+        ofd_entry *entry = isOpen ? ofd_read_entry(ctx, doc, path.c_str()) : nullptr;
+        if (entry && fz_xml_find_down(entry->xml, "Annot"))
             pages->push_back(page->number);
+        ofd_drop_entry(ctx, entry);
+    }
     return int(pages->size());
 }
 
 // ---- what must not change ----
 
-struct FoundDigest {
-    int code;
-    std::string digest;
-};
-using FoundDigests = std::unordered_map<std::string, FoundDigest>; // by path and method
-
-static bool fitsPart(fz_context *ctx, ofd_document *doc, const std::string &path, const std::string &method,
-    const char *value, FoundDigests *digests)
-{
-    const auto [found, isNew] = digests->emplace(path + '\n' + method, FoundDigest());
-    ofd_provider none(nullptr);
-    if (isNew)
-        found->second.code = ofd_digest_part(
-            ctx, doc, &none, method, ofd_find_saved_part(doc, path), &found->second.digest);
-    const auto &[code, digest] = found->second;
-    return code == SIGN_PROVIDER_FAILED || (!code && isDigest(digest, value)); // when in doubt, it does
-}
-
 // By the part's one name; the first one that a signature states counts.
 static void readStatedDigests(
-    fz_context *ctx, ofd_document *doc, const ofd_signature *signature, ofd_stated_digests *sought)
+    fz_context *ctx, ofd_document *doc, const ofd_signature *signature, ofd_stated_digests *stated)
 {
     ofd_entry *entry = ofd_read_entry(ctx, doc, signature->path.c_str());
-    ofd_xml *info = entry ? fz_xml_find_down(entry->xml, "SignedInfo") : nullptr;
-    ofd_xml *references = fz_xml_find_down(info, "References");
+    ofd_xml *references = referencesOf(entry);
     for (ofd_xml *node = fz_xml_find_down(references, "Reference"); node;
          node = fz_xml_find_next(node, "Reference")) {
-        const char *file = fz_xml_att(node, "FileRef");
-        const char *value = kw_xml_get_text(fz_xml_find_down(node, "CheckValue"));
-        const auto found = file && value
-            ? sought->find(ofd_part_name(doc, ofd_referenced_part(ctx, doc, signature->path, file)))
-            : sought->end();
-        if (found != sought->end() && !found->second.is_stated)
-            found->second = { true, ofd_check_method(references), value };
+        const char *file = fz_xml_att(node, "FileRef"),
+                   *value = kw_xml_get_text(fz_xml_find_down(node, "CheckValue"));
+        if (file && value)
+            stated->emplace(ofd_part_name(doc, ofd_referenced_part(ctx, doc, signature->path, file)),
+                ofd_stated_digest{ ofd_check_method(references), value });
     }
     ofd_drop_entry(ctx, entry);
 }
 
-// What is asked of all signatures when a window opens and before the first change: one reading finds it all.
-static std::vector<std::string> partsAskedFirst(const ofd_document *doc)
+// Where they can be kept, `own` stays empty.
+static const ofd_stated_digests &statedBy(
+    fz_context *ctx, ofd_document *doc, const ofd_signature *signature, ofd_stated_digests *own)
 {
-    const auto *body = doc->active;
-    std::vector<std::string> paths = { "/OFD.xml", body->doc_root, body->signatures, body->annotations };
-    for (const std::string &file : body->resource_files())
-        paths.push_back(file);
-    return paths;
+    ofd_stated_digests *const kept = ofd_keep_stated_digests(ctx, doc, signature->path),
+                              *const stated = kept ? kept : own;
+    if (stated->empty())
+        readStatedDigests(ctx, doc, signature, stated);
+    return *stated;
 }
 
-static bool coversOneOf(fz_context *ctx, ofd_document *doc, const ofd_signature *signature,
-    const std::vector<std::string> &paths, FoundDigests *digests)
+bool ofd_names_part(
+    fz_context *ctx, ofd_document *doc, const ofd_signature *signature, const std::string &path)
 {
-    const size_t few = 8; // windows ask for those with every change
-    ofd_stated_digests *kept = paths.size() <= few ? ofd_keep_stated_digests(ctx, doc, signature->path)
-                                                   : nullptr;
-    ofd_stated_digests stated;
-    bool known = kept;
-    for (const std::string &path : paths) {
-        const std::string name = ofd_part_name(doc, path);
-        known = known && kept->count(name);
-        stated[name] = known ? kept->at(name) : ofd_stated_digest();
-    }
-    if (!known) {
-        for (auto &[name, digest] : stated)
-            digest = {};
-        for (const std::string &path : kept ? partsAskedFirst(doc) : std::vector<std::string>())
-            if (!path.empty())
-                stated[ofd_part_name(doc, path)] = {};
-        readStatedDigests(ctx, doc, signature, &stated);
-    }
-    if (kept)
-        kept->insert(stated.begin(), stated.end());
+    ofd_stated_digests own;
+    return !path.empty() && statedBy(ctx, doc, signature, &own).count(ofd_part_name(doc, path));
+}
+
+static bool coversOneOf(
+    fz_context *ctx, ofd_document *doc, const ofd_signature *signature, const std::vector<std::string> &paths)
+{
+    ofd_stated_digests own;
+    const ofd_stated_digests &stated = statedBy(ctx, doc, signature, &own);
     return std::any_of(paths.begin(), paths.end(), [&](const std::string &path) {
-        const ofd_stated_digest &digest = stated[ofd_part_name(doc, path)];
-        return digest.is_stated && fitsPart(ctx, doc, path, digest.method, digest.value.c_str(), digests);
+        const auto found = stated.find(ofd_part_name(doc, path));
+        if (found == stated.end())
+            return false;
+        ofd_provider none(nullptr);
+        std::string digest;
+        const int code = ofd_digest_part(
+            ctx, doc, &none, found->second.method, ofd_find_saved_part(doc, path), &digest);
+        // When in doubt, it does.
+        return code == SIGN_PROVIDER_FAILED || (!code && isDigest(digest, found->second.value.c_str()));
     });
 }
 
 bool ofd_closes_document(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
 {
-    FoundDigests digests;
-    return coversOneOf(ctx, doc, signature, { doc->active->signatures }, &digests);
+    return coversOneOf(ctx, doc, signature, { doc->active->signatures });
 }
 
 bool ofd_is_sealed(fz_context *ctx, ofd_document *doc, const std::vector<std::string> &paths)
@@ -354,29 +316,23 @@ bool ofd_is_sealed(fz_context *ctx, ofd_document *doc, const std::vector<std::st
     const auto isThere = [&](const std::string &path) { return ofd_has_part(ctx, doc, path); };
     if (std::none_of(paths.begin(), paths.end(), isThere)) // else every signature would be read in vain
         return false;
-    FoundDigests digests;
     return std::any_of(doc->signatures.begin(), doc->signatures.end(),
-        [&](const ofd_signature *signature) { return coversOneOf(ctx, doc, signature, paths, &digests); });
+        [&](const ofd_signature *signature) { return coversOneOf(ctx, doc, signature, paths); });
 }
 
 static bool fitsAll(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
 {
-    ofd_entry *entry = ofd_read_entry(ctx, doc, signature->path.c_str());
     ofd_provider none(nullptr);
     ofd_covered_parts covered;
     kw_findings found;
-    ofd_check_references(ctx, doc, &none, signature->path,
-        fz_xml_find_down(fz_xml_find_down(entry ? entry->xml : nullptr, "SignedInfo"), "References"),
-        &covered, &found);
-    ofd_drop_entry(ctx, entry);
+    ofd_check_references(ctx, doc, &none, signature->path, &covered, &found);
     return !kw_any_wrong(found); // when in doubt, it does
 }
 
 bool ofd_is_held(fz_context *ctx, ofd_document *doc, const std::vector<std::string> &paths)
 {
-    FoundDigests digests;
     return std::any_of(doc->signatures.begin(), doc->signatures.end(), [&](const ofd_signature *signature) {
-        return coversOneOf(ctx, doc, signature, paths, &digests) && fitsAll(ctx, doc, signature);
+        return coversOneOf(ctx, doc, signature, paths) && fitsAll(ctx, doc, signature);
     });
 }
 

@@ -4,8 +4,6 @@
 #include "engine/fitz/zip_writer.h"
 #include "engine/ofd/sign/signature_entry.h"
 
-#include <cstring>
-
 // The names under which the files travel, in their order.
 static const char *const names[] = { "Signature.xml", "Seal.esl", "SignedValue.dat" };
 
@@ -16,24 +14,16 @@ struct Files {
 static int collect(fz_context *ctx, ofd_document *doc, const ofd_signature *signature, Files *files)
 {
     ofd_signature_files found;
-    const int code = ofd_read_signature_files(ctx, doc, signature->path, &found);
-    if (code)
+    if (const int code = ofd_read_signature_files(ctx, doc, signature->path, &found))
         return code;
-    if (signature->plain || found.signed_value_path.empty())
-        return OFD_ERROR_GENERIC;
-    if (found.seal.empty() || found.signed_value.empty())
-        return 1;
-    files->bytes[0] = ofd_read_part(ctx, doc, signature->path);
-    files->bytes[1] = found.seal;
-    files->bytes[2] = found.signed_value;
-    return 0;
+    *files = { { ofd_read_part(ctx, doc, signature->path), found.seal, found.signed_value } };
+    return signature->plain || found.seal.empty() || found.signed_value.empty() ? int(OFD_ERROR_GENERIC) : 0;
 }
 
 static int add(fz_context *ctx, ofd_document *doc, const Files &files)
 {
-    for (const std::string &bytes : files.bytes)
-        if (bytes.empty())
-            return OFD_ERROR_ARGUMENT;
+    if (files.bytes[0].empty() || files.bytes[1].empty() || files.bytes[2].empty())
+        return OFD_ERROR_ARGUMENT;
     ofd_signature_entry entry(ctx, doc, false);
     return entry.state() ? entry.state() : entry.commit(files.bytes[0], files.bytes[1], files.bytes[2]);
 }

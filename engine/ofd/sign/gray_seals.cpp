@@ -1,4 +1,3 @@
-#include "engine/ofd/sign/gray_seals.h"
 
 #include "engine/fitz/paper.h"
 #include "engine/fitz/util.h"
@@ -8,45 +7,28 @@
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
-#include "engine/ofd/sign/remove.h"
+#include "engine/ofd/sign/signature_entry.h"
 #include "engine/ofd/sign/seal_picture.h"
 #include "engine/ofd/write/add_resource.h"
 #include "engine/ofd/write/save.h"
+#include "engine/records/find_out.h"
 
 #include <algorithm>
-
-static const char alpha[] = "190";
-
-// The document as it is now, on its own. Null when it cannot be written or read again.
-static ofd_document *copyOf(fz_context *ctx, ofd_document *doc)
-{
-    fz_buffer *bytes = ofd_write_document_to_buffer(ctx, doc);
-    ofd_document *copy = nullptr;
-    fz_var(copy);
-    fz_try(ctx) copy = bytes ? ofd_open_document_with_buffer(ctx, bytes) : nullptr;
-    fz_always(ctx) fz_drop_buffer(ctx, bytes);
-    fz_catch(ctx) copy = nullptr;
-    return copy;
-}
 
 // As ink: what was white lets the text below through, in every program.
 static fz_image *inkOf(fz_context *ctx, fz_image *picture)
 {
-    const float longest = 2400, scale = std::min(1.f, longest / float(std::max(picture->w, picture->h)));
-    const int width = std::max(1, int(float(picture->w) * scale)),
-              height = std::max(1, int(float(picture->h) * scale));
-    fz_pixmap *paper = kw_new_paper(ctx, width, height), *ink = nullptr;
-    fz_image *result = nullptr;
-    fz_var(ink);
-    fz_try(ctx)
-    {
-        kw_draw_on(ctx, paper, [&](fz_device *device) {
+    const float longest = 2400;
+    int width = 0, height = 0;
+    const fz_rect own = { 0, 0, float(picture->w), float(picture->h) };
+    kw_paper_matrix(own, std::min(longest, std::max(own.x1, own.y1)), &width, &height);
+    return kw_with(ctx, kw_new_paper(ctx, width, height), fz_drop_pixmap, [=](fz_pixmap *paper) {
+        kw_draw_on(ctx, paper, [=](fz_device *device) {
             fz_fill_image(
                 ctx, device, picture, fz_scale(float(width), float(height)), 1, fz_default_color_params);
         });
-        ink = fz_new_pixmap(ctx, fz_device_rgb(ctx), paper->w, paper->h, nullptr, 1);
-        const size_t count = size_t(paper->w) * size_t(paper->h);
-        for (size_t i = 0; i < count; ++i) {
+        fz_pixmap *ink = fz_new_pixmap(ctx, fz_device_rgb(ctx), width, height, nullptr, 1);
+        for (size_t i = 0; i < size_t(width) * size_t(height); ++i) {
             const unsigned char *from = paper->samples + 3 * i,
                                 white = std::min({ from[0], from[1], from[2] });
             unsigned char *to = ink->samples + 4 * i;
@@ -54,31 +36,21 @@ static fz_image *inkOf(fz_context *ctx, fz_image *picture)
                 to[color] = (unsigned char)(from[color] - white);
             to[3] = (unsigned char)(255 - white);
         }
-        result = fz_new_image_from_pixmap(ctx, ink, nullptr);
-    }
-    fz_always(ctx)
-    {
-        fz_drop_pixmap(ctx, ink);
-        fz_drop_pixmap(ctx, paper);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return result;
+        return kw_with(ctx, ink, fz_drop_pixmap,
+            [=](fz_pixmap *pixels) { return fz_new_image_from_pixmap(ctx, pixels, nullptr); });
+    });
 }
 
+// Null without a picture, or when it cannot be written.
 static fz_buffer *pngOf(fz_context *ctx, fz_image *picture, bool gray)
 {
-    fz_image *shown = nullptr;
-    fz_buffer *png = nullptr;
-    fz_var(shown);
-    fz_var(png);
-    fz_try(ctx)
-    {
-        shown = picture ? (gray ? kw_gray_image : inkOf)(ctx, picture) : nullptr;
-        png = shown ? fz_new_buffer_from_image_as_png(ctx, shown, fz_default_color_params) : nullptr;
-    }
-    fz_always(ctx) fz_drop_image(ctx, shown);
-    fz_catch(ctx) png = nullptr;
-    return png;
+    fz_buffer *const none = nullptr;
+    return !picture ? none : kw_find_out(ctx, "what a seal looks like", none, [=] {
+        return kw_with(
+            ctx, (gray ? kw_gray_image : inkOf)(ctx, picture), fz_drop_image, [=](fz_image *shown) {
+                return fz_new_buffer_from_image_as_png(ctx, shown, fz_default_color_params);
+            });
+    }).value;
 }
 
 // Without a picture the seal is only struck out.
@@ -94,20 +66,10 @@ static void addSeal(fz_context *ctx, ofd_document *doc, const ofd_page_signature
     if (content && !layer)
         layer = kw_xml_append_child(ctx, content, "Layer",
             kw_xml_new_attribute(ctx, "ID", std::to_string(ofd_take_unit_id(ctx, doc)).c_str()));
-    const ofd_box &box = stamp.box, &clip = stamp.clip;
-    const std::string id = std::to_string(ofd_take_unit_id(ctx, doc)), resource = std::to_string(picture),
-                      ctm = ofd_numbers_text({ box.w, 0, 0, box.h, -clip.x, -clip.y }),
-                      boundary = ofd_numbers_text({ box.x + clip.x, box.y + clip.y, clip.w, clip.h });
-    ofd_xml *seal = layer && picture ? kw_xml_append_child(ctx, layer, "ImageObject",
-                        kw_xml_new_attribute_list(ctx, 4, "ID", id.c_str(), "CTM", ctm.c_str(), "Boundary",
-                            boundary.c_str(), "ResourceID", resource.c_str()))
-                                     : nullptr;
-    if (seal && gray)
-        kw_xml_set_attribute(ctx, seal, "Alpha", alpha);
-    if (layer && (crossed || doubtful))
-        ofd_put_seal_mark(ctx, doc, layer, stamp, crossed, !picture);
-    if (layer)
+    if (layer) {
+        ofd_put_seal(ctx, doc, layer, stamp, picture, gray, crossed, doubtful);
         ofd_set_entry_state(entry, ENTRY_CHANGED);
+    }
     ofd_drop_entry(ctx, entry);
 }
 
@@ -143,10 +105,14 @@ int ofd_keep_seal_pictures(fz_context *ctx, ofd_document *doc, const ofd_documen
 
 int ofd_save_with_gray_seals(fz_context *ctx, ofd_document *doc, const char *path)
 {
-    ofd_document *copy = copyOf(ctx, doc);
+    fz_buffer *bytes = ofd_write_document_to_buffer(ctx, doc);
+    ofd_document *const none = nullptr;
+    ofd_document *const copy = !bytes ? none : kw_find_out(ctx, "what was written", none, [=] {
+        return ofd_open_document_with_buffer(ctx, bytes);
+    }).value;
+    fz_drop_buffer(ctx, bytes);
     if (!copy || !copy->active) {
-        if (copy)
-            fz_drop_document(ctx, &copy->super);
+        fz_drop_document(ctx, copy ? &copy->super : nullptr);
         return OFD_ERROR_RESOURCE;
     }
     int code = ofd_keep_seal_pictures(ctx, copy, doc, true);

@@ -50,7 +50,8 @@ void ofd_fill_filelist(fz_context *ctx, ofd_document *doc, ofd_xml *root)
     int number = id ? atoi(id) : 0;
     std::unordered_set<std::string> known;
     std::vector<ofd_saved_part> parts = ofd_list_parts(ctx, doc);
-    parts.push_back({ valuePath, nullptr });
+    for (const char *own : { listPath, valuePath })
+        parts.push_back({ own, nullptr });
     for (const ofd_saved_part &part : parts) {
         const std::string path = part.path();
         if (!known.insert(path).second)
@@ -69,25 +70,21 @@ int ofd_do_integrity(fz_context *ctx, ofd_document *doc, ofd_provider *provider,
         return OFD_ERROR_ARGUMENT;
     ofd_delete_unused_parts(ctx, doc); // saving would do it, behind the list's back
     ofd_part_versions(ctx, doc);
-    ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, listPath);
-    const int state = ofd_entry_state(entry);
-    ofd_xml *before = entry ? kw_xml_copy(ctx, nullptr, entry->xml) : nullptr;
-    if (!entry)
-        entry = ofd_put_xml_entry(ctx, doc, nullptr, listPath, ofd_new_filelist(ctx));
-    ofd_fill_filelist(ctx, doc, entry->xml);
-    ofd_set_entry_state(entry, ENTRY_CHANGED);
-
-    const int code = ofd_sign_part(ctx, doc, provider, cert_id, entry, valuePath);
-    if (code && before) {
-        ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, listPath, before));
-        entry->state = state;
-    } else if (code) {
-        ofd_forget_entry(ctx, doc, entry);
-    } else {
-        kw_drop_xml_tree(ctx, before);
-    }
+    ofd_entry *entry = ofd_read_entry(ctx, doc, listPath);
+    ofd_xml *root = entry && entry->xml ? kw_xml_copy(ctx, nullptr, entry->xml) : ofd_new_filelist(ctx);
     ofd_drop_entry(ctx, entry);
-    return code;
+    ofd_fill_filelist(ctx, doc, root);
+    const std::string xml = ofd_take_content(ctx, kw_xml_to_buffer(ctx, root));
+    std::string digest, value;
+    int code = ofd_digest_bytes(provider, sm3_oid, der_from(xml), &digest);
+    code = code ? code : provider->raw_sign(cert_id, "", digest, &value);
+    if (code) {
+        kw_drop_xml_tree(ctx, root);
+        return code;
+    }
+    ofd_drop_entry(ctx, ofd_add_signed_xml(ctx, doc, listPath, ofd_new_bytes(ctx, xml), root));
+    ofd_drop_entry(ctx, ofd_put_entry(ctx, doc, nullptr, valuePath, ofd_new_bytes(ctx, value)));
+    return 0;
 }
 
 int ofd_verify_filelist(fz_context *ctx, ofd_document *doc, ofd_xml *root)
@@ -134,4 +131,44 @@ int ofd_verify_integrity(fz_context *ctx, ofd_document *doc, ofd_provider *provi
     }
     ofd_drop_entry(ctx, entry);
     return code;
+}
+
+// ---- signatures that no list names ----
+
+// Those of every document in the package.
+static std::unordered_set<std::string> listedSignatures(fz_context *ctx, ofd_document *doc)
+{
+    std::unordered_set<std::string> listed;
+    for (const pagewell *body : doc->bodies) {
+        ofd_entry *list = body->signatures.empty() ? nullptr
+                                                   : ofd_read_entry(ctx, doc, body->signatures.c_str());
+        ofd_xml *node = list ? fz_xml_find_down(list->xml, "Signature") : nullptr;
+        for (; node; node = fz_xml_find_next(node, "Signature"))
+            listed.insert(folded(ofd_listed_signature(ctx, doc, body, list, node).c_str()));
+        ofd_drop_entry(ctx, list);
+    }
+    return listed;
+}
+
+static bool isSignature(fz_context *ctx, ofd_document *doc, const char *path)
+{
+    ofd_signature_files files;
+    return ofd_read_signature_files(ctx, doc, path, &files) == 0 && !files.signed_value.empty();
+}
+
+int ofd_count_unlisted_signatures(fz_context *ctx, ofd_document *doc)
+{
+    if (doc->progressive || !doc->archive)
+        return 0;
+    const std::unordered_set<std::string> listed = listedSignatures(ctx, doc);
+    int found = 0;
+    for (int i = 0; i < fz_count_archive_entries(ctx, doc->archive); ++i) {
+        const char *path = fz_list_archive_entry(ctx, doc->archive, i);
+        const std::string name = folded(path ? path : "");
+        const std::string file = name.substr(name.rfind('/') + 1);
+        if (file.find("sign") != std::string::npos && ofd_is_xml_name(path) && !listed.count(name)
+            && isSignature(ctx, doc, path))
+            ++found;
+    }
+    return found;
 }

@@ -18,14 +18,13 @@ ofd_xml *ofd_new_filelist(fz_context *ctx);
 void ofd_fill_filelist(fz_context *ctx, ofd_document *doc, ofd_xml *root);
 int ofd_verify_filelist(fz_context *ctx, ofd_document *doc, ofd_xml *root); // 0, 2 or 7
 
-// ---- signatures over one part (sign/) ----
-
-// Signs the entry's bytes with that certificate and puts the signed value into the package under the path.
-int ofd_sign_part(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &cert_id,
-    ofd_entry *entry, const char *signed_value_path);
 // Checks the signed value that the entry names in SignedValue or SignedValueLoc against its bytes. The method
 // is the OID of the digest.
 int ofd_verify_plain_signature(
     fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_entry *entry, const char *method);
+
+// Signatures whose files lie in the package though no list names them: somebody may have taken them out of
+// the list, so that nobody checks them. Some programs also leave the files of revoked ones behind.
+int ofd_count_unlisted_signatures(fz_context *ctx, ofd_document *doc);
 
 #endif

@@ -1,9 +1,7 @@
 #include "engine/ofd/sign/known_parts.h"
 
 #include "crypto/digest.h"
-#include "engine/fitz/far_places.h"
 #include "engine/fitz/share_work.h"
-#include "engine/fitz/zip_reader.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"
@@ -13,27 +11,27 @@
 #include <atomic>
 #include <cstring>
 #include <deque>
+#include <map>
+#include <optional>
 
-struct PartWords {
+struct PartFacts {
     bool substitutes = false; // pictures for printers
-    bool tells_printing = false;
+    bool tells_printing = false, is_root = false;
+    bool is_far = false; // it may draw from places that no page needs
     int letter = 0;      // kw_xml_letter
-    bool is_far = false; // it draws from places that no page needs
+    std::vector<std::string> page_resources;
 };
 
 struct KnownPart {
-    std::vector<std::pair<const EVP_MD *, std::string>> digests;
+    std::map<const EVP_MD *, std::string> digests; // empty: it could not be read
     bool looked_into = false;
-    bool is_root = false;
-    PartWords words;
-    std::vector<std::string> page_resources;
+    PartFacts facts;
 };
 
 struct ofd_known_parts {
     fz_archive *archive;         // kept, so that no other one can have its address
     std::deque<KnownPart> parts; // by place
-    bool walked = false;
-    ofd_zip_walk walk;
+    std::optional<ofd_zip_walk> walk;
     ofd_shown_list shown;
     ofd_kept_answers answers;
     std::unordered_map<std::string, ofd_stated_digests> stated; // by the signature's path
@@ -108,139 +106,88 @@ static KnownPart *knownPart(fz_context *ctx, ofd_document *doc, const ofd_zip_en
 
 // ---- what parts say ----
 
-static std::vector<std::string> namedResources(ofd_xml *page)
+// Few parts need to be parsed for this, and of pages the head is enough. Most are no annotations, and nobody
+// asks these whether they tell about printing.
+static void readFacts(fz_context *ctx, const unsigned char *data, size_t length, PartFacts *facts)
 {
-    std::vector<std::string> names;
-    for (ofd_xml *node = fz_xml_find_down(page, "PageRes"); node; node = fz_xml_find_next(node, "PageRes"))
-        if (const char *name = kw_xml_get_text(node))
-            names.emplace_back(name);
-    return names;
-}
-
-static bool isDocumentRoot(ofd_xml *root)
-{
-    return fz_xml_find_down(root, "CommonData") && fz_xml_find_down(root, "Pages");
-}
-
-static bool hasOneSidedAnnots(ofd_xml *annots)
-{
-    for (ofd_xml *node = fz_xml_down(annots); node; node = fz_xml_next(node)) {
-        const char *subtype = fz_xml_att(node, "Subtype");
-        if (ofd_is_false(fz_xml_att(node, "Print")) || (subtype && !strcmp(subtype, "RectMask")))
-            return true;
-    }
-    return false;
-}
-
-// Most parts are no annotations, and nobody asks these whether they tell about printing.
-static void noteWords(const unsigned char *data, size_t length, PartWords *words)
-{
-    const char root[] = "PageAnnot";
-    const bool mayBeAnnots = memmem(data, std::min<size_t>(length, 400), root, strlen(root));
-    words->substitutes = kw_xml_may_mention(data, length, "Substitution");
-    words->letter = kw_xml_by_the_letter(data, length, OFD_NAMESPACE_HOST, ofd_schema);
-    std::string wide; // in UTF-16 no two digits stand side by side
-    if (length > 1 && (!data[0] || !data[1] || data[0] >= 0xfe))
-        kw_xml_says_its_encoding(data, length, &wide);
-    words->is_far = kw_xml_names_far_places(
-        wide.empty() ? std::string_view(reinterpret_cast<const char *>(data), length) : wide);
-    words->tells_printing = !mayBeAnnots || kw_xml_may_mention(data, length, "Print")
+    const int mostDigits = 8; // together: below that no place is lost
+    const char annots[] = "PageAnnot";
+    const bool mayBeAnnots = memmem(data, std::min<size_t>(length, 400), annots, strlen(annots));
+    facts->substitutes = kw_xml_may_mention(data, length, "Substitution");
+    ofd_longest_numbers = {};
+    facts->letter = kw_xml_by_the_letter(data, length, OFD_NAMESPACE_HOST, ofd_schema);
+    facts->is_far = ofd_longest_numbers.matrix + ofd_longest_numbers.place > mostDigits;
+    facts->tells_printing = !mayBeAnnots || kw_xml_may_mention(data, length, "Print")
         || kw_xml_may_mention(data, length, "RectMask");
+    const bool mayBeRoot = facts->letter & XML_HAS_COMMON_DATA, mayBePage = facts->letter & XML_HAS_PAGE_RES;
+    ofd_xml *tree = mayBePage && !mayBeRoot ? ofd_parse_page_head(ctx, data, length, "PageRes") : nullptr;
+    tree = tree || !(mayBePage || mayBeRoot) ? tree : ofd_parse_bytes(ctx, data, length);
+    for (ofd_xml *node = fz_xml_find_down(tree, "PageRes"); node; node = fz_xml_find_next(node, "PageRes"))
+        if (const char *name = kw_xml_get_text(node))
+            facts->page_resources.emplace_back(name);
+    facts->is_root = fz_xml_find_down(tree, "CommonData") && fz_xml_find_down(tree, "Pages");
+    kw_drop_xml_tree(ctx, tree);
 }
 
-// Few parts need to be parsed for this, and of pages the head is enough.
-static void lookInto(fz_context *ctx, const unsigned char *data, size_t length, KnownPart *known)
+// Those of changed parts are in `room`.
+static const PartFacts &factsOf(
+    fz_context *ctx, ofd_document *doc, const std::string &path, PartFacts &&room = PartFacts())
 {
-    known->looked_into = true;
-    noteWords(data, length, &known->words);
-    if (known->words.letter & XML_HAS_PAGE_RES) {
-        ofd_xml *page = ofd_parse_page_head(ctx, data, length, "PageRes");
-        page = page ? page : ofd_parse_bytes(ctx, data, length);
-        known->page_resources = namedResources(page);
-        kw_drop_xml_tree(ctx, page);
-    }
-    if (known->words.letter & XML_HAS_COMMON_DATA) {
-        ofd_xml *root = ofd_parse_bytes(ctx, data, length);
-        known->is_root = isDocumentRoot(root);
-        kw_drop_xml_tree(ctx, root);
-    }
-}
-
-// Also of changed parts.
-static KnownPart readFacts(fz_context *ctx, ofd_document *doc, const std::string &path)
-{
-    KnownPart facts;
-    ofd_entry *entry = ofd_is_xml_name(path.c_str()) ? ofd_read_entry(ctx, doc, path.c_str()) : nullptr;
-    if (entry) {
-        facts.page_resources = namedResources(entry->xml);
-        facts.is_root = isDocumentRoot(entry->xml);
-    }
-    ofd_drop_entry(ctx, entry);
-    return facts;
-}
-
-static const KnownPart *lookedInto(fz_context *ctx, ofd_document *doc, const ofd_zip_entry *entry)
-{
-    KnownPart *known = entry && ofd_is_xml_name(entry->name.c_str()) ? knownPart(ctx, doc, entry) : nullptr;
-    fz_buffer *bytes = known && !known->looked_into ? ofd_read_archive_part(ctx, doc, entry->name.c_str())
-                                                    : nullptr;
+    const ofd_zip_entry *entry = ofd_find_saved_part(doc, path).unchanged;
+    const bool isXml = ofd_is_xml_name(path.c_str());
+    KnownPart *known = isXml ? knownPart(ctx, doc, entry) : nullptr;
+    PartFacts *facts = known ? &known->facts : &room;
+    fz_buffer *bytes = !isXml || (known && known->looked_into) ? nullptr
+        : known ? ofd_read_archive_part(ctx, doc, entry->name.c_str())
+                : ofd_read_entry_buffer(ctx, doc, path.c_str());
     if (bytes) {
         unsigned char *data = nullptr;
         const size_t length = fz_buffer_storage(ctx, bytes, &data);
-        lookInto(ctx, data, length, known);
+        readFacts(ctx, data, length, facts);
         fz_drop_buffer(ctx, bytes);
+        if (known)
+            known->looked_into = true;
     }
-    return known;
+    return *facts;
 }
 
 std::vector<std::string> ofd_page_resources(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
-    const KnownPart *known = lookedInto(ctx, doc, ofd_find_saved_part(doc, path).unchanged);
-    return known ? known->page_resources : readFacts(ctx, doc, path).page_resources;
+    return factsOf(ctx, doc, path).page_resources;
 }
 
 bool ofd_is_document_root(fz_context *ctx, ofd_document *doc, const ofd_saved_part &part)
 {
-    const KnownPart *known = lookedInto(ctx, doc, part.unchanged);
-    return known ? known->is_root : readFacts(ctx, doc, part.path()).is_root;
-}
-
-static PartWords wordsOf(fz_context *ctx, ofd_document *doc, const std::string &path)
-{
-    if (const KnownPart *known = lookedInto(ctx, doc, ofd_find_saved_part(doc, path).unchanged))
-        return known->words;
-    PartWords words;
-    fz_buffer *bytes = ofd_is_xml_name(path.c_str()) ? ofd_read_entry_buffer(ctx, doc, path.c_str())
-                                                     : nullptr;
-    unsigned char *data = nullptr;
-    const size_t length = bytes ? fz_buffer_storage(ctx, bytes, &data) : 0;
-    if (length)
-        noteWords(data, length, &words);
-    fz_drop_buffer(ctx, bytes);
-    return words;
+    return factsOf(ctx, doc, part.path()).is_root;
 }
 
 bool ofd_may_substitute(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
-    return wordsOf(ctx, doc, path).substitutes;
+    return factsOf(ctx, doc, path).substitutes;
 }
 
-bool ofd_draws_far(fz_context *ctx, ofd_document *doc, const std::string &path)
+bool ofd_may_draw_far(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
-    return wordsOf(ctx, doc, path).is_far;
+    return factsOf(ctx, doc, path).is_far;
 }
 
 int ofd_part_by_the_letter(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
-    return wordsOf(ctx, doc, path).letter;
+    return factsOf(ctx, doc, path).letter;
 }
 
 bool ofd_has_one_sided_annots(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
-    const PartWords words = wordsOf(ctx, doc, path);
-    ofd_entry *entry = words.substitutes || words.tells_printing ? ofd_read_entry(ctx, doc, path.c_str())
-                                                                 : nullptr;
-    const bool found = entry && (words.substitutes || hasOneSidedAnnots(entry->xml));
+    const bool substitutes = ofd_may_substitute(ctx, doc, path);
+    ofd_entry *entry = substitutes || factsOf(ctx, doc, path).tells_printing
+        ? ofd_read_entry(ctx, doc, path.c_str())
+        : nullptr;
+    bool found = entry && substitutes;
+    for (ofd_xml *node = fz_xml_down(entry ? entry->xml : nullptr); node && !found;
+         node = fz_xml_next(node)) {
+        const char *subtype = fz_xml_att(node, "Subtype");
+        found = ofd_is_false(fz_xml_att(node, "Print")) || (subtype && !strcmp(subtype, "RectMask"));
+    }
     ofd_drop_entry(ctx, entry);
     return found;
 }
@@ -253,17 +200,23 @@ int ofd_digest_bytes(ofd_provider *provider, const std::string &method, der_byte
     return digest->empty() ? provider->digest(method, bytes.text(), digest) : 0;
 }
 
-static void digestPiece(void *digest, const unsigned char *data, size_t length)
-{
-    static_cast<message_digest *>(digest)->update(data, length);
-}
+struct PartReading {
+    message_digest digest;
+    std::string text; // of an XML part: who asks for its digest will ask next what it says
+    bool keeps;
+};
 
-static bool digestInPieces(
-    fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, message_digest *digest)
+static bool readPart(fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, PartReading *part)
 {
+    const auto take = [](void *reading, const unsigned char *data, size_t length) {
+        PartReading *const all = static_cast<PartReading *>(reading);
+        all->digest.update(data, length);
+        if (all->keeps)
+            all->text.append(reinterpret_cast<const char *>(data), length);
+    };
     bool done = true;
     fz_var(done);
-    fz_try(ctx) ofd_stream_zip_entry(ctx, archive, entry, digestPiece, digest);
+    fz_try(ctx) ofd_stream_zip_entry(ctx, archive, entry, take, part);
     fz_catch(ctx)
     {
         fz_warn(ctx, "cannot digest %s: %s", entry->name.c_str(), fz_caught_message(ctx));
@@ -272,44 +225,19 @@ static bool digestInPieces(
     return done;
 }
 
-static std::string *findDigest(KnownPart *known, const EVP_MD *method)
-{
-    if (known)
-        for (auto &digest : known->digests)
-            if (digest.first == method)
-                return &digest.second;
-    return nullptr;
-}
-
-static fz_buffer *readWhole(fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry)
-{
-    fz_buffer *bytes = nullptr;
-    fz_var(bytes);
-    fz_try(ctx) bytes = ofd_read_zip_entry(ctx, archive, entry);
-    fz_catch(ctx)
-    {
-        fz_warn(ctx, "cannot digest %s: %s", entry->name.c_str(), fz_caught_message(ctx));
-        bytes = nullptr;
-    }
-    return bytes;
-}
-
-// Who asks for the digest of an XML part will ask next what it says: it is read once for both.
 static std::string digestEntry(fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry,
     const std::string &method, KnownPart *known)
 {
-    message_digest running(method);
-    if (!known || known->looked_into || !ofd_is_xml_name(entry->name.c_str()))
-        return digestInPieces(ctx, archive, entry, &running) ? running.finish() : "";
-    fz_buffer *bytes = readWhole(ctx, archive, entry);
-    if (!bytes)
+    const bool isNew = known && !known->looked_into && ofd_is_xml_name(entry->name.c_str());
+    PartReading part = { message_digest(method), "", isNew };
+    if (!readPart(ctx, archive, entry, &part))
         return "";
-    unsigned char *data = nullptr;
-    const size_t length = fz_buffer_storage(ctx, bytes, &data);
-    running.update(data, length);
-    lookInto(ctx, data, length, known);
-    fz_drop_buffer(ctx, bytes);
-    return running.finish();
+    if (isNew) {
+        readFacts(
+            ctx, reinterpret_cast<const unsigned char *>(part.text.data()), part.text.size(), &known->facts);
+        known->looked_into = true;
+    }
+    return part.digest.finish();
 }
 
 int ofd_digest_part(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &method,
@@ -318,10 +246,9 @@ int ofd_digest_part(fz_context *ctx, ofd_document *doc, ofd_provider *provider, 
     const EVP_MD *known_method = digest_method(method);
     if (const ofd_zip_entry *entry = known_method ? part.unchanged : nullptr) {
         KnownPart *known = knownPart(ctx, doc, entry);
-        const std::string *earlier = findDigest(known, known_method);
-        *digest = earlier ? *earlier : digestEntry(ctx, doc->archive, entry, method, known);
-        if (known && !earlier && !digest->empty())
-            known->digests.emplace_back(known_method, *digest);
+        std::string *const kept = known ? &known->digests[known_method] : digest;
+        *kept = known && !kept->empty() ? *kept : digestEntry(ctx, doc->archive, entry, method, known);
+        *digest = *kept;
         return digest->empty() ? OFD_ERROR_NO_PART : 0;
     }
     fz_buffer *buffer = ofd_read_entry_buffer(ctx, doc, part.path().c_str());
@@ -364,9 +291,7 @@ static void digestShare(fz_context *ctx, fz_archive *archive, SharedWork *work)
     for (size_t from = 0; (from = work->next.fetch_add(work->step)) < count;)
         for (size_t i = from; i < std::min(from + work->step, count); ++i) {
             const PartToDigest &part = work->parts[i];
-            std::string digest = digestEntry(ctx, archive, part.entry, work->method, part.known);
-            if (!digest.empty()) // else whoever needs it finds out why
-                part.known->digests.emplace_back(method, std::move(digest));
+            part.known->digests[method] = digestEntry(ctx, archive, part.entry, work->method, part.known);
         }
 }
 
@@ -394,7 +319,7 @@ void ofd_digest_ahead(
     for (const ofd_saved_part &part : parts) {
         const ofd_zip_entry *entry = part.unchanged;
         KnownPart *known = knownPart(ctx, doc, entry);
-        if (!known || findDigest(known, known_method)
+        if (!known || known->digests.count(known_method)
             || (entry->size > mostInMemory && ofd_is_xml_name(entry->name.c_str())))
             continue;
         work.parts.push_back({ entry, known });
@@ -417,9 +342,8 @@ void ofd_digest_ahead(
 
 const ofd_zip_walk &ofd_walk_archive(fz_context *ctx, ofd_document *doc)
 {
-    ofd_known_parts *known = knownParts(ctx, doc);
-    if (!known->walked && isArchiveLasting(doc))
-        known->walk = ofd_walk_zip(ctx, doc->archive);
-    known->walked = true;
-    return known->walk;
+    std::optional<ofd_zip_walk> &walk = knownParts(ctx, doc)->walk;
+    if (!walk)
+        walk = isArchiveLasting(doc) ? ofd_walk_zip(ctx, doc->archive) : ofd_zip_walk();
+    return *walk;
 }

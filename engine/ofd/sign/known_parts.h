@@ -9,6 +9,7 @@
 #include "engine/ofd/package.h"
 #include "engine/ofd/sign/parts.h"
 #include "engine/ofd/sign/provider.h"
+#include "engine/records/findings.h"
 
 // Digests answer 0 or the provider's code, which is only asked for methods that the engine does not know.
 int ofd_digest_bytes(ofd_provider *provider, const std::string &method, der_bytes bytes, std::string *digest);
@@ -28,8 +29,8 @@ bool ofd_is_document_root(fz_context *ctx, ofd_document *doc, const ofd_saved_pa
 // paper.
 bool ofd_may_substitute(fz_context *ctx, ofd_document *doc, const std::string &path);
 bool ofd_has_one_sided_annots(fz_context *ctx, ofd_document *doc, const std::string &path);
-// Whether it draws from far places (far_places.h).
-bool ofd_draws_far(fz_context *ctx, ofd_document *doc, const std::string &path);
+// Whether its numbers are so long that a part of some place may be lost.
+bool ofd_may_draw_far(fz_context *ctx, ofd_document *doc, const std::string &path);
 int ofd_part_by_the_letter(fz_context *ctx, ofd_document *doc, const std::string &path); // kw_xml_letter
 // What the archive's file says beside its directory.
 const ofd_zip_walk &ofd_walk_archive(fz_context *ctx, ofd_document *doc);
@@ -42,6 +43,8 @@ struct ofd_shown_list {
     std::string root;
     ofd_shown_parts parts;
     std::vector<std::string> trees; // those that have to be XML
+    bool searched = false;
+    kw_findings readings; // what others may read in them
 };
 ofd_shown_list *ofd_kept_shown_list(fz_context *ctx, ofd_document *doc);
 // Where answers are kept that cost much, by the question and the parts that it is about.
@@ -50,9 +53,8 @@ ofd_kept_answers *ofd_keep_answers(fz_context *ctx, ofd_document *doc);
 // The answer to a question about the whole document, which `name` tells from others.
 bool ofd_ask_once(fz_context *ctx, ofd_document *doc, const char *name,
     bool (*question)(fz_context *ctx, ofd_document *doc));
-// What a signature states of the parts that were asked for, by their names. Null while it may change.
+// What a signature states of the parts that it covers, by their names. Null while it may change.
 struct ofd_stated_digest {
-    bool is_stated = false;
     std::string method, value;
 };
 using ofd_stated_digests = std::unordered_map<std::string, ofd_stated_digest>;

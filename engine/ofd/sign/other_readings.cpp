@@ -5,108 +5,12 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/sign/known_parts.h"
-#include "engine/ofd/sign/parts.h"
 #include "engine/ofd/sign/signatures.h"
 
 #include <algorithm>
 #include <map>
 
 namespace {
-
-// ---- IDs, which GB/T 33190 (7.3, ST_ID) gives once in a document: nobody says which of two things counts
-// ----
-
-using known_ids = std::map<std::string, std::string>; // what each names
-
-bool isTwin(known_ids *known, const std::string &id, const std::string &content)
-{
-    const auto [found, isNew] = known->emplace(id, content);
-    return !isNew && found->second != content;
-}
-
-bool hasTwinResources(fz_context *ctx, ofd_document *doc, const std::string &file, known_ids *known)
-{
-    ofd_entry *entry = ofd_read_entry(ctx, doc, file.c_str());
-    ofd_xml *root = entry ? entry->xml : nullptr;
-    const std::string folder = ofd_resource_base(file, root);
-    bool any = false;
-    for (ofd_xml *list = fz_xml_down(root); list && !any; list = fz_xml_next(list))
-        for (ofd_xml *item = fz_xml_down(list); item && !any; item = fz_xml_next(item)) {
-            const char *id = fz_xml_att(item, "ID");
-            any = id
-                && isTwin(known, fz_xml_tag(list) + std::string(" ") + id,
-                    folder + ofd_take_content(ctx, kw_xml_element_to_buffer(ctx, item)));
-        }
-    ofd_drop_entry(ctx, entry);
-    return any;
-}
-
-bool hasTwinTemplates(const ofd_document *doc)
-{
-    known_ids known;
-    return std::any_of(doc->templates.begin(), doc->templates.end(), [&](const ofd_template_page &page) {
-        return isTwin(&known, std::to_string(page.id), page.base_loc);
-    });
-}
-
-bool hasTwinAnnotations(fz_context *ctx, ofd_document *doc)
-{
-    known_ids known;
-    const std::string path = ofd_get_annotations_path(ctx, doc);
-    ofd_entry *entry = path.empty() ? nullptr : ofd_read_entry(ctx, doc, path.c_str());
-    bool any = false;
-    for (ofd_xml *page = fz_xml_find_down(entry ? entry->xml : nullptr, "Page"); page && !any;
-         page = fz_xml_find_next(page, "Page")) {
-        const char *id = fz_xml_att(page, "PageID");
-        any = id && isTwin(&known, id, ofd_listed_page_file(ctx, doc, path, page));
-    }
-    ofd_drop_entry(ctx, entry);
-    return any;
-}
-
-// A page may have resources of its own, beside those of the document.
-bool hasTwinOnPage(fz_context *ctx, ofd_document *doc, const std::string &page, const known_ids &shared)
-{
-    known_ids own;
-    for (const std::string &file : ofd_page_resources(ctx, doc, page))
-        if (hasTwinResources(ctx, doc, ofd_part_path(ctx, doc, ofd_path_folder(page), file.c_str()), &own))
-            return true;
-    return std::any_of(own.begin(), own.end(), [&](const auto &id) {
-        const auto found = shared.find(id.first);
-        return found != shared.end() && found->second != id.second;
-    });
-}
-
-bool hasTwins(fz_context *ctx, ofd_document *doc)
-{
-    known_ids known;
-    for (const std::string &file : doc->active->resource_files())
-        if (hasTwinResources(ctx, doc, file, &known))
-            return true;
-    return hasTwinTemplates(doc) || hasTwinAnnotations(ctx, doc)
-        || std::any_of(doc->pages.begin(), doc->pages.end(),
-            [&](const fixpage *page) { return hasTwinOnPage(ctx, doc, page->path, known); });
-}
-
-// ---- parts that others read in another way ----
-
-// Whether one of the files that the resources name under that element is odd.
-template <class Odd>
-bool hasOddFile(fz_context *ctx, ofd_document *doc, const std::string &resources, const char *list,
-    const char *file, const Odd &isOdd)
-{
-    ofd_entry *entry = ofd_read_entry(ctx, doc, resources.c_str());
-    ofd_xml *root = entry ? entry->xml : nullptr;
-    const std::string folder = ofd_resource_base(resources, root);
-    bool any = false;
-    for (ofd_xml *each = fz_xml_find_down(root, list); each && !any; each = fz_xml_find_next(each, list))
-        for (ofd_xml *item = fz_xml_down(each); item && !any; item = fz_xml_next(item)) {
-            const char *name = kw_xml_get_text(fz_xml_find_down(item, file));
-            any = name && isOdd(ofd_resource_part(ctx, doc, folder, name));
-        }
-    ofd_drop_entry(ctx, entry);
-    return any;
-}
 
 // The same text says something else to programs that look into another table of its font.
 bool isOddFont(fz_context *ctx, ofd_document *doc, const std::string &path)
@@ -132,84 +36,164 @@ bool isOddPicture(fz_context *ctx, ofd_document *doc, const std::string &path)
     return odd;
 }
 
-bool hasTwoFaces(fz_context *ctx, ofd_document *doc, const std::string &resources)
-{
-    return hasOddFile(ctx, doc, resources, "Fonts", "FontFile",
-               [&](const std::string &path) { return isOddFont(ctx, doc, path); })
-        || hasOddFile(ctx, doc, resources, "MultiMedias", "MediaFile",
-            [&](const std::string &path) { return isOddPicture(ctx, doc, path); });
-}
+const struct {
+    int fault;
+    const char *rule;
+} letters[] = { { XML_IMPROPER, "不是规范的 XML，或字符编码与所声明的不符" },
+    { XML_FOREIGN, "图元属于其他命名空间" }, { XML_UNKNOWN, "有标准中没有的元素" },
+    { XML_MISPLACED, "元素重复，或位置不合标准" }, { XML_MISWRITTEN, "数值的写法不合标准" } };
 
-// A template, a list of resources or annotations that cannot be read: other programs forgive more, and show
-// something of them.
-bool isUnread(fz_context *ctx, ofd_document *doc, const std::string &path)
-{
-    ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
-    const bool unread = !(entry && entry->xml) && ofd_has_archive_entry(ctx, doc, path.c_str());
-    ofd_drop_entry(ctx, entry);
-    return unread;
-}
+class Search {
+public:
+    Search(fz_context *context, ofd_document *document, kw_findings *doubts)
+        : ctx(context)
+        , doc(document)
+        , found(doubts)
+    {
+    }
 
-bool hasOddTrees(fz_context *ctx, ofd_document *doc)
+    void run()
+    {
+        const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
+        checkChoice();
+        for (const auto &[part, role] : shown)
+            checkLetters(part, role);
+        // A template, a list of resources or annotations that cannot be read: other programs forgive more,
+        // and show something of them.
+        for (const std::string &path : ofd_kept_shown_list(ctx, doc)->trees)
+            if (!withTree(path, [](ofd_xml *) {}) && ofd_has_archive_entry(ctx, doc, path.c_str()))
+                doubt("无法读取", path);
+        for (const std::string &file : doc->active->resource_files())
+            checkResources(file, &shared);
+        for (const ofd_template_page &page : doc->templates)
+            note("TemplatePage " + std::to_string(page.id), page.base_loc, doc->active->doc_root, &shared);
+        checkAnnotations(ofd_get_annotations_path(ctx, doc));
+        for (const auto &[part, role] : shown) { // a page may have resources of its own, beside these
+            const std::vector<std::string> files = ofd_page_resources(ctx, doc, part);
+            known_ids own;
+            for (const std::string &file : files)
+                checkResources(ofd_part_path(ctx, doc, ofd_path_folder(part), file.c_str()), &own);
+        }
+    }
+
+private:
+    using known_ids = std::map<std::string, std::string>; // what each names
+
+    void doubt(const char *rule, const std::string &part) { found->push_back({ OTHER_READING, rule, part }); }
+
+    template <class Look> bool withTree(const std::string &path, const Look &look)
+    {
+        ofd_entry *entry = path.empty() ? nullptr : ofd_read_entry(ctx, doc, path.c_str());
+        const bool isRead = entry && entry->xml;
+        if (isRead)
+            look(entry->xml);
+        ofd_drop_entry(ctx, entry);
+        return isRead;
+    }
+
+    // What is attached is another program's, and so are the words of tags. Where nothing is drawn, elements
+    // of other editions of the standard do no harm.
+    void checkLetters(const std::string &part, ofd_part_role role)
+    {
+        const bool draws = part != "/OFD.xml" && part != doc->active->doc_root;
+        const int letter = role == PART_ATTACHMENT ? 0 : ofd_part_by_the_letter(ctx, doc, part);
+        for (const auto &[fault, rule] : letters)
+            if (letter & fault && (fault == XML_IMPROPER || role != PART_TAGS)
+                && (fault != XML_UNKNOWN || draws))
+                return doubt(rule, part);
+    }
+
+    // OFD.xml says which document is shown, together with the file of its current version. Both are open.
+    void checkChoice()
+    {
+        const pagewell *body = doc->active;
+        const auto isCurrent = [](const ofd_version &version) { return version.current; };
+        checkLetters("/OFD.xml", PART_CONTENT);
+        if (std::count_if(body->versions.begin(), body->versions.end(), isCurrent) > 1)
+            doubt("有几个当前版本", "/OFD.xml");
+        const std::string file = body->current_version < 0
+            ? ""
+            : ofd_part_path(ctx, doc, "/", body->versions[size_t(body->current_version)].base_loc.c_str());
+        if (ofd_has_part(ctx, doc, file))
+            checkLetters(file, PART_CONTENT);
+    }
+
+    // GB/T 33190 (7.3, ST_ID) gives an ID once in a document: nobody says which of two things counts.
+    void note(const std::string &id, const std::string &content, const std::string &part, known_ids *known)
+    {
+        const auto one = known->emplace(id, content).first, other = shared.find(id);
+        if (one->second != content || (other != shared.end() && other->second != content))
+            doubt("同一个标识（ID）有两个不同的对象", part);
+    }
+
+    void checkResources(const std::string &file, known_ids *known)
+    {
+        const bool isNew = files.insert(file).second;
+        withTree(file, [&](ofd_xml *root) {
+            const std::string folder = ofd_resource_base(file, root);
+            for (ofd_xml *list = fz_xml_down(root); list; list = fz_xml_next(list))
+                for (ofd_xml *item = fz_xml_down(list); item; item = fz_xml_next(item)) {
+                    if (const char *id = fz_xml_att(item, "ID"))
+                        note(fz_xml_tag(list) + std::string(" ") + id,
+                            folder + ofd_take_content(ctx, kw_xml_element_to_buffer(ctx, item)), file, known);
+                    const char *font = kw_xml_get_text(fz_xml_find_down(item, "FontFile")),
+                               *picture = kw_xml_get_text(fz_xml_find_down(item, "MediaFile"));
+                    if (isNew && font && isOddFont(ctx, doc, ofd_resource_part(ctx, doc, folder, font)))
+                        doubt("字体中有两套字形", font);
+                    if (isNew && picture
+                        && isOddPicture(ctx, doc, ofd_resource_part(ctx, doc, folder, picture)))
+                        doubt("图片的颜色配置改变了内容", picture);
+                }
+        });
+    }
+
+    void checkAnnotations(const std::string &path)
+    {
+        withTree(path, [&](ofd_xml *root) {
+            for (ofd_xml *page = fz_xml_find_down(root, "Page"); page; page = fz_xml_find_next(page, "Page"))
+                if (const char *id = fz_xml_att(page, "PageID"))
+                    note(std::string("Annotations ") + id, ofd_listed_page_file(ctx, doc, path, page), path,
+                        &shared);
+        });
+    }
+
+    fz_context *const ctx;
+    ofd_document *const doc;
+    kw_findings *const found;
+    known_ids shared;
+    std::set<std::string> files; // of resources
+};
+
+// Of the parts, wherever they lie in the file.
+const kw_findings &searchParts(fz_context *ctx, ofd_document *doc)
 {
     ofd_list_shown_parts(ctx, doc);
-    const std::vector<std::string> &trees = ofd_kept_shown_list(ctx, doc)->trees;
-    return std::any_of(trees.begin(), trees.end(),
-        [&](const std::string &path) { return isUnread(ctx, doc, path) || hasTwoFaces(ctx, doc, path); });
-}
-
-// What is attached is another program's, and so are the words of tags. Where nothing is drawn, elements of
-// other editions of the standard do no harm.
-bool isByTheLetter(fz_context *ctx, ofd_document *doc, const std::string &part, ofd_part_role role)
-{
-    const int known = XML_IMPROPER | XML_FOREIGN | XML_MISPLACED | XML_MISWRITTEN;
-    const int faults = role == PART_ATTACHMENT                ? 0
-        : role == PART_TAGS                                   ? int(XML_IMPROPER)
-        : part == "/OFD.xml" || part == doc->active->doc_root ? known
-                                                              : known | XML_UNKNOWN;
-    return !faults || !(ofd_part_by_the_letter(ctx, doc, part) & faults);
-}
-
-// OFD.xml says which document is shown, together with the file of its current version. Both are open.
-bool mayShowOther(fz_context *ctx, ofd_document *doc)
-{
-    const pagewell *body = doc->active;
-    const auto &versions = body->versions;
-    const auto isCurrent = [](const ofd_version &version) { return version.current; };
-    const std::string file = body->current_version < 0
-        ? ""
-        : ofd_part_path(ctx, doc, "/", versions[size_t(body->current_version)].base_loc.c_str());
-    return !isByTheLetter(ctx, doc, "/OFD.xml", PART_CONTENT)
-        || std::count_if(versions.begin(), versions.end(), isCurrent) > 1
-        || (ofd_has_part(ctx, doc, file) && !isByTheLetter(ctx, doc, file, PART_CONTENT));
-}
-
-bool areReadOtherwise(fz_context *ctx, ofd_document *doc)
-{
-    const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
-    return mayShowOther(ctx, doc)
-        || std::any_of(shown.begin(), shown.end(),
-            [&](const auto &part) { return !isByTheLetter(ctx, doc, part.first, part.second); })
-        || hasOddTrees(ctx, doc) || hasTwins(ctx, doc);
+    ofd_shown_list *const list = ofd_kept_shown_list(ctx, doc);
+    if (!list->searched) {
+        kw_findings found;
+        Search(ctx, doc, &found).run();
+        list->readings = found;
+        list->searched = true;
+    }
+    return list->readings;
 }
 
 } // namespace
 
-bool ofd_has_other_parts(fz_context *ctx, ofd_document *doc)
+kw_findings ofd_find_other_readings(fz_context *ctx, ofd_document *doc)
 {
-    return ofd_ask_once(ctx, doc, "otherwise", areReadOtherwise);
-}
-
-bool ofd_has_other_reading(fz_context *ctx, ofd_document *doc)
-{
+    kw_findings found = searchParts(ctx, doc);
     const ofd_zip_walk &walk = ofd_walk_archive(ctx, doc);
-    if (ofd_archive_is_rebuilt(doc->archive) || !walk.proper || doc->has_two_places
-        || ofd_has_other_parts(ctx, doc))
-        return true;
+    if (ofd_archive_is_rebuilt(doc->archive) || !walk.proper)
+        found.push_back({ OTHER_READING, "压缩包的目录与其中的文件不一致" });
+    if (doc->has_two_places)
+        found.push_back({ OTHER_READING, "加密的部件在包中另有一份" });
     // Whoever signs later may have changed what tells of signatures, and left the old bytes in the file.
     const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
-    return std::any_of(walk.older.begin(), walk.older.end(),
-        [&](const std::string &name) { return shown.count("/" + name); });
+    for (const std::string &name : walk.older)
+        if (shown.count("/" + name))
+            found.push_back({ OTHER_READING, "包中还有旧的内容", name });
+    return found;
 }
 
 const char *ofd_sealing_doubt(fz_context *ctx, ofd_document *doc)
@@ -217,7 +201,7 @@ const char *ofd_sealing_doubt(fz_context *ctx, ofd_document *doc)
     if (doc->pages.empty() || doc->progressive)
         return nullptr;
     ofd_digest_ahead(ctx, doc, "SM3", ofd_list_parts(ctx, doc)); // who seals asks for that next
-    return ofd_has_other_parts(ctx, doc) || ofd_archive_is_undecided(doc->archive)
+    return !searchParts(ctx, doc).empty() || ofd_archive_is_undecided(doc->archive)
         ? "文件有两种读法，其他程序显示的内容可能与屏幕上的不同"
         : nullptr;
 }

@@ -1,6 +1,8 @@
 // The seals of a page, drawn as stamp annotations that no file holds.
+#include "engine/fitz/errors.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/entry.h"
 #include "engine/ofd/run/annot_run.h"
 #include "engine/ofd/run/context.h"
 #include "engine/ofd/run/page_run.h"
@@ -9,47 +11,40 @@
 
 #include <cstring>
 
-static ofd_xml *newAnnot(fz_context *ctx, const char *type, const ofd_box &box, ofd_xml **appearance)
+static std::string textOf(const ofd_box &box) { return ofd_numbers_text({ box.x, box.y, box.w, box.h }); }
+
+static ofd_xml *newAnnot(fz_context *ctx, const char *type, const ofd_box &box, const std::string &objects)
 {
-    ofd_xml *annot = kw_xml_new_element(
-        ctx, "ofd", "Annot", kw_xml_new_attribute_list(ctx, 3, "ID", "0", "Type", type, "Subtype", "None"));
-    *appearance = kw_xml_append_child(ctx, annot, "Appearance",
-        kw_xml_new_attribute(ctx, "Boundary", ofd_numbers_text({ box.x, box.y, box.w, box.h }).c_str()));
-    return annot;
+    const std::string xml = "<ofd:Annot ID=\"0\" Subtype=\"None\" Type=\"" + std::string(type)
+        + "\"><ofd:Appearance Boundary=\"" + textOf(box) + "\">" + objects + "</ofd:Appearance></ofd:Annot>";
+    return ofd_parse_bytes(ctx, reinterpret_cast<const unsigned char *>(xml.data()), xml.size());
 }
 
-static ofd_xml *newPicture(fz_context *ctx, const ofd_page_signature &stamp)
+static ofd_xml *newPicture(
+    fz_context *ctx, const ofd_page_signature &stamp, const char *picture = "SealAnnot=\"true\"")
 {
     const ofd_box &box = stamp.box, &clip = stamp.clip;
-    ofd_xml *appearance = nullptr, *annot = newAnnot(ctx, "Stamp", box, &appearance);
-    kw_xml_append_child(ctx, appearance, "ImageObject",
-        kw_xml_new_attribute_list(ctx, 3, "SealAnnot", "true", "CTM",
-            ofd_numbers_text({ box.w, 0, 0, box.h, -clip.x, -clip.y }).c_str(), "Boundary",
-            ofd_numbers_text({ clip.x, clip.y, clip.w, clip.h }).c_str()));
-    return annot;
+    return newAnnot(ctx, "Stamp", box,
+        "<ofd:ImageObject " + std::string(picture) + " CTM=\""
+            + ofd_numbers_text({ box.w, 0, 0, box.h, -clip.x, -clip.y }) + "\" Boundary=\"" + textOf(clip)
+            + "\"/>");
 }
 
-// The place of a seal that is not shown.
-static void addFrame(fz_context *ctx, ofd_xml *appearance, const ofd_box &shown)
+static std::string pathObject(const ofd_box &shown, const std::string &attributes, const std::string &path)
 {
-    const float width = 0.5f, right = shown.w - width, bottom = shown.h - width;
-    ofd_xml *object = kw_xml_append_child(ctx, appearance, "PathObject",
-        kw_xml_new_attribute_list(ctx, 3, "Boundary", ofd_numbers_text({ 0, 0, shown.w, shown.h }).c_str(),
-            "Stroke", "true", "LineWidth", ofd_numbers_text({ width }).c_str()));
-    kw_xml_append_child(ctx, object, "StrokeColor", kw_xml_new_attribute(ctx, "Value", "255 0 0"));
-    kw_xml_set_text(ctx, kw_xml_append_child(ctx, object, "AbbreviatedData", nullptr),
-        ("M " + ofd_numbers_text({ width, width }) + " L " + ofd_numbers_text({ right, width }) + " L "
-            + ofd_numbers_text({ right, bottom }) + " L " + ofd_numbers_text({ width, bottom }) + " C")
-            .c_str());
+    return "<ofd:PathObject Stroke=\"true\" Boundary=\"" + textOf({ 0, 0, shown.w, shown.h }) + "\" "
+        + attributes + "<ofd:AbbreviatedData>" + path + " C</ofd:AbbreviatedData></ofd:PathObject>";
 }
 
-// Over what shows of the seal. One that is not called wrong is in doubt.
+// Over what shows of the seal. One that is not called wrong is in doubt. Where the seal itself is not shown,
+// a frame tells its place.
 static ofd_xml *newMark(fz_context *ctx, const ofd_page_signature &stamp, bool wrong, bool framed)
 {
     const ofd_box shown = ofd_stamp_shown_box(&stamp);
-    ofd_xml *appearance = nullptr, *annot = newAnnot(ctx, "Path", shown, &appearance);
-    if (framed)
-        addFrame(ctx, appearance, shown);
+    const float width = 0.5f, right = shown.w - width, bottom = shown.h - width;
+    const std::string frame = "M " + ofd_numbers_text({ width, width }) + " L "
+        + ofd_numbers_text({ right, width }) + " L " + ofd_numbers_text({ right, bottom }) + " L "
+        + ofd_numbers_text({ width, bottom });
     const kw_seal_mark mark = (wrong ? kw_seal_cross : kw_seal_question)(shown.w, shown.h);
     std::string path;
     for (int i = 0; i < mark.count; ++i)
@@ -58,69 +53,49 @@ static ofd_xml *newMark(fz_context *ctx, const ofd_page_signature &stamp, bool w
                                          : "M ")
             + ofd_numbers_text({ mark.corners[i].at.x, mark.corners[i].at.y });
     const std::string color = ofd_numbers_text({ float(mark.red), float(mark.green), float(mark.blue) });
-    ofd_xml *object = kw_xml_append_child(ctx, appearance, "PathObject",
-        kw_xml_new_attribute_list(ctx, 5, "Boundary", ofd_numbers_text({ 0, 0, shown.w, shown.h }).c_str(),
-            "Stroke", "true", "Fill", "true", "LineWidth", "0.01", "Alpha",
-            std::to_string(mark.alpha).c_str()));
-    kw_xml_append_child(ctx, object, "StrokeColor", kw_xml_new_attribute(ctx, "Value", "64 64 64"));
-    kw_xml_append_child(ctx, object, "FillColor", kw_xml_new_attribute(ctx, "Value", color.c_str()));
-    kw_xml_set_text(ctx, kw_xml_append_child(ctx, object, "AbbreviatedData", nullptr), (path + " C").c_str());
-    return annot;
+    return newAnnot(ctx, "Path", shown,
+        (framed ? pathObject(shown, "LineWidth=\"0.5\"><ofd:StrokeColor Value=\"255 0 0\"/>", frame) : "")
+            + pathObject(shown,
+                "Fill=\"true\" LineWidth=\"0.01\" Alpha=\"" + std::to_string(mark.alpha)
+                    + "\"><ofd:StrokeColor Value=\"64 64 64\"/><ofd:FillColor Value=\"" + color + "\"/>",
+                path));
 }
 
-void ofd_put_seal_mark(fz_context *ctx, ofd_document *doc, ofd_xml *layer, const ofd_page_signature &stamp,
-    bool wrong, bool framed)
+// Takes the annotation over: its objects come onto the page.
+static void put(fz_context *ctx, ofd_document *doc, ofd_xml *layer, const ofd_box &shown, ofd_xml *annot)
 {
-    const ofd_box shown = ofd_stamp_shown_box(&stamp);
-    ofd_xml *annot = newMark(ctx, stamp, wrong, framed);
     for (ofd_xml *object = fz_xml_down(fz_xml_find_down(annot, "Appearance")); object;
          object = fz_xml_next(object)) {
         ofd_xml *copy = kw_xml_copy(ctx, layer, object);
         kw_xml_set_attribute(ctx, copy, "ID", std::to_string(ofd_take_unit_id(ctx, doc)).c_str());
-        kw_xml_set_attribute(
-            ctx, copy, "Boundary", ofd_numbers_text({ shown.x, shown.y, shown.w, shown.h }).c_str());
+        kw_xml_set_attribute(ctx, copy, "Boundary", textOf(shown).c_str());
     }
     kw_drop_xml_tree(ctx, annot);
+}
+
+void ofd_put_seal(fz_context *ctx, ofd_document *doc, ofd_xml *layer, const ofd_page_signature &stamp,
+    int picture, bool gray, bool wrong, bool doubtful)
+{
+    const ofd_box shown = ofd_stamp_shown_box(&stamp);
+    if (picture)
+        put(ctx, doc, layer, shown,
+            newPicture(ctx, stamp,
+                ("ResourceID=\"" + std::to_string(picture) + (gray ? "\" Alpha=\"190\"" : "\"")).c_str()));
+    if (wrong || doubtful)
+        put(ctx, doc, layer, shown, newMark(ctx, stamp, wrong, !picture));
 }
 
 // Takes the element over.
 static void draw(fz_context *ctx, ofd_run_context *run, ofd_page *page, ofd_xml *element, fz_image *picture)
 {
-    auto *annot = new ofd_annot;
-    annot->page = page;
-    annot->element = element;
-    annot->seal = picture;
-    fz_try(ctx) ofd_run_annot(ctx, annot, run);
-    fz_always(ctx)
-    {
-        delete annot;
-        kw_drop_xml_tree(ctx, element);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-}
-
-// Null when the picture cannot be read.
-static fz_image *antifakePicture(fz_context *ctx, const ofd_signature *signature)
-{
-    fz_buffer *bytes = signature->antifake.empty() ? nullptr : ofd_new_bytes(ctx, signature->antifake);
-    fz_image *image = nullptr;
-    fz_var(image);
-    fz_try(ctx) image = bytes ? fz_new_image_from_buffer(ctx, bytes) : nullptr;
-    fz_always(ctx) fz_drop_buffer(ctx, bytes);
-    fz_catch(ctx) image = nullptr;
-    return image;
-}
-
-// It fills what shows of the seal.
-static void drawAntifake(
-    fz_context *ctx, ofd_run_context *run, ofd_page *page, const ofd_page_signature *stamp, fz_image *image)
-{
-    ofd_page_signature whole = *stamp;
-    whole.box = ofd_stamp_shown_box(stamp);
-    whole.clip.x = whole.clip.y = 0;
-    whole.clip.w = whole.box.w;
-    whole.clip.h = whole.box.h;
-    draw(ctx, run, page, newPicture(ctx, whole), image);
+    kw_with(ctx, element, kw_drop_xml_tree, [=](ofd_xml *) {
+        kw_with_new<ofd_annot>(ctx, [=](ofd_annot *annot) {
+            annot->page = page;
+            annot->element = element;
+            annot->seal = picture;
+            ofd_run_annot(ctx, annot, run);
+        });
+    });
 }
 
 static void drawPicture(fz_context *ctx, ofd_run_context *run, ofd_page *page, ofd_signature *signature,
@@ -129,20 +104,15 @@ static void drawPicture(fz_context *ctx, ofd_run_context *run, ofd_page *page, o
     const bool print = run->usage && strcmp(run->usage, "Print") == 0;
     const bool gray = print && signature->printing == SEAL_PRINTED_GRAY;
     // What cannot be made gray is not printed at all: in colour it would pass for an original.
-    fz_image *shown = gray ? kw_gray_image(ctx, picture) : fz_keep_image(ctx, picture);
-    fz_image *antifake = antifakePicture(ctx, signature);
-    fz_try(ctx)
-    {
-        draw(ctx, run, page, newPicture(ctx, *stamp), shown);
-        if (antifake)
-            drawAntifake(ctx, run, page, stamp, antifake);
-    }
-    fz_always(ctx)
-    {
-        fz_drop_image(ctx, shown);
-        fz_drop_image(ctx, antifake);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
+    kw_with(ctx, gray ? kw_gray_image(ctx, picture) : fz_keep_image(ctx, picture), fz_drop_image,
+        [=](fz_image *shown) { draw(ctx, run, page, newPicture(ctx, *stamp), shown); });
+    fz_image *const antifake = ofd_read_picture(ctx, der_from(signature->antifake));
+    const ofd_box box = ofd_stamp_shown_box(stamp); // it fills what shows of the seal
+    if (antifake)
+        kw_with(ctx, antifake, fz_drop_image, [=](fz_image *above) {
+            draw(ctx, run, page,
+                newPicture(ctx, { stamp->owner, stamp->page_id, box, { 0, 0, box.w, box.h } }), above);
+        });
 }
 
 static void drawSeal(fz_context *ctx, ofd_run_context *run, ofd_page *page, ofd_signature *signature,

@@ -179,8 +179,7 @@ const ofd_shown_parts &ofd_list_shown_parts(fz_context *ctx, ofd_document *doc)
     const std::string root = doc->active ? doc->active->doc_root : "";
     const bool unchanged = ofd_is_as_archived(doc);
     if (!unchanged || list->root != root || root.empty()) {
-        list->parts.clear();
-        list->trees.clear();
+        *list = ofd_shown_list();
         if (doc->active) {
             ShownParts shown(ctx, doc);
             list->parts = std::move(shown.parts);

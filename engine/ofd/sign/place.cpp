@@ -5,11 +5,11 @@
 #include "engine/ofd/read/page_text.h"
 #include "engine/ofd/read/search.h"
 #include "engine/ofd/write/page_ids.h"
+#include "engine/records/find_out.h"
 
 #include <algorithm>
-#include <cmath>
-#include <cstdlib>
 #include <map>
+#include <sstream>
 
 // Signatures name pages by their IDs.
 static bool sharesId(const ofd_document *doc, const fixpage *fix)
@@ -21,16 +21,14 @@ static bool sharesId(const ofd_document *doc, const fixpage *fix)
 // Null for a page that there is not, that cannot be read, or whose seal would stand on another one.
 static const fixpage *findPage(fz_context *ctx, ofd_document *doc, int number)
 {
-    fixpage *fix = ofd_find_page(doc, number);
-    fz_var(fix);
-    fz_try(ctx)
-    {
-        if (fix)
-            ofd_complete_page(ctx, doc, fix);
-        if (fix && sharesId(doc, fix))
-            ofd_part_page_ids(ctx, doc);
-    }
-    fz_catch(ctx) fix = nullptr;
+    fixpage *const found = ofd_find_page(doc, number), *const none = nullptr;
+    const fixpage *fix = kw_find_out(ctx, "the place on a page", none, [=] {
+        if (found)
+            ofd_complete_page(ctx, doc, found);
+        if (found && sharesId(doc, found))
+            ofd_part_pages(ctx, doc);
+        return found;
+    }).value;
     return fix && ofd_page_number_from_id(doc, fix->id) == number ? fix : nullptr;
 }
 
@@ -84,20 +82,16 @@ ofd_stamp_list ofd_place_on_pages(
 
 static bool parseRatios(const std::string &text, std::map<int, float> *ratios)
 {
-    const char *at = text.c_str();
-    while (*at) {
-        char *end = nullptr;
-        const long page = strtol(at, &end, 10);
-        if (end == at || page < 0 || *end != '-')
+    std::istringstream list(text);
+    int page = 0;
+    float ratio = 0;
+    for (char dash = 0, comma = ','; comma == ',' && list >> page >> dash >> ratio; list >> comma) {
+        if (page < 0 || dash != '-' || !(ratio > 0 && ratio <= 1))
             return false;
-        at = end + 1;
-        const float ratio = strtof(at, &end);
-        if (end == at || !(ratio > 0 && ratio <= 1) || (*end && *end != ','))
-            return false;
-        (*ratios)[int(page)] = ratio;
-        at = end + (*end == ',');
+        (*ratios)[page] = ratio;
+        comma = 0;
     }
-    return !ratios->empty();
+    return !ratios->empty() && list.eof();
 }
 
 struct SealPart {
@@ -127,23 +121,19 @@ static std::vector<SealPart> partsOf(
             parts.push_back({ pages[size_t(i)], first, false });
             parts.push_back({ pages[size_t(i) + 1], 1 - first, true });
         }
-    } else if (cross.style == 1 || cross.style == 2) {
-        for (const int page : pages)
-            parts.push_back({ page,
-                cross.style == 2       ? 1.f / float(count)
-                    : page == pages[0] ? first
-                                       : (1 - first) / float(count - 1),
-                false });
-    } else if (cross.style == 3 || cross.style == 4) {
-        // A last page of its own joins the seal before it. Style 3 counts the pages after the first part.
-        const int least = cross.style == 3 ? 2 : 1;
-        const int size = std::max(cross.split_count + (cross.style == 3), least);
+    } else {
+        // Styles 1 and 2 have one seal for all, 3 and 4 begin a new one every few pages: a last page of its
+        // own joins the seal before it. Style 3 counts the pages after the first part.
+        const bool equal = cross.style == 2 || cross.style == 4;
+        const int size = cross.style < 3 ? count
+            : equal                      ? std::max(cross.split_count, 1)
+                                         : std::max(cross.split_count + 1, 2);
         for (int start = 0; start < count;) {
             const int rest = count - start, length = rest == size + 1 || rest < size ? rest : size;
             for (int i = 0; i < length; ++i) {
-                const float share = cross.style == 4 || length == 1 ? 1.f / float(length)
-                    : i == 0                                        ? first
-                                                                    : (1 - first) / float(length - 1);
+                const float share = equal || length == 1 ? 1.f / float(length)
+                    : i == 0                             ? first
+                                                         : (1 - first) / float(length - 1);
                 parts.push_back({ pages[size_t(start + i)], share, false });
             }
             start += length;

@@ -8,9 +8,7 @@
 #include <algorithm>
 #include <cstring>
 #include <ctime>
-#include <functional>
-
-#define IN(text) reinterpret_cast<const unsigned char *>((text).data()), int((text).size())
+#include <tuple>
 
 // Providers have entries of two generations. Those of the later one, OESV4_..., stand in where one has no
 // other, and take a session.
@@ -29,37 +27,58 @@ enum {
     STATUS_OPEN = 12053
 };
 
-// Takes the number off; -1 without one.
-static long takeStatus(std::string *words)
+// Entries take texts as pointer and length.
+static auto given(const std::string &text)
 {
-    const size_t line = words->find('_');
-    const long number = line == std::string::npos ? -1 : strtol(words->c_str(), nullptr, 10);
-    if (line != std::string::npos)
-        words->erase(0, line + 1);
-    return number;
+    return std::make_tuple(reinterpret_cast<const unsigned char *>(text.data()), int(text.size()));
+}
+template <class Plain> static auto given(const Plain &plain) { return std::make_tuple(plain); }
+
+template <class Entry, class... Inputs> static int call(Entry entry, const Inputs &...inputs)
+{
+    return std::apply(entry, std::tuple_cat(given(inputs)...));
 }
 
-// Nothing speaks against the certificate, but nobody here can vouch for it.
-static bool isOpenStatus(long status)
+// The first call asks for the lengths, the second one for the bytes.
+template <size_t... Places, class Entry, class... Inputs>
+static int askAll(
+    std::string *const *answers, std::index_sequence<Places...>, Entry entry, const Inputs &...inputs)
 {
-    return status == STATUS_UNKNOWN || status == STATUS_NO_AUTHORITY || status == STATUS_OPEN;
-}
-
-std::string ofd_provider::text_of(int code)
-{
-    int length = 0;
-    const auto number = (unsigned long)(unsigned(code));
-    const auto words = [&](unsigned char *out) {
-        return ENTRY(OES_GetErrMessage)  ? table->OES_GetErrMessage(number, out, &length)
-            : ENTRY(OESV4_GetErrMessage) ? table->OESV4_GetErrMessage(table->session, number, out, &length)
-                                         : -1;
+    int lengths[sizeof...(Places)] = {};
+    const auto call = [&](auto... out) {
+        return std::apply(entry, std::tuple_cat(given(inputs)..., std::make_tuple(out, &lengths[Places])...));
     };
-    // Without a code the provider gave no answer, and its words for that would tell of success.
-    if (!code || words(nullptr) != 0 || length <= 0 || length >= answerLimit)
-        return {};
-    std::string text(size_t(length) + 1, '\0');
-    return words(reinterpret_cast<unsigned char *>(text.data())) == 0 ? kw_utf8_or_gbk(text.c_str())
-                                                                      : std::string();
+    const auto none = [](size_t) -> unsigned char * { return nullptr; };
+    int code = call(none(Places)...);
+    for (size_t i = 0; i < sizeof...(Places); ++i)
+        answers[i]->assign(code ? 0 : size_t(std::clamp(lengths[i], 0, answerLimit)) + 16, '\0');
+    code = code ? code : call(reinterpret_cast<unsigned char *>(answers[Places]->data())...);
+    for (size_t i = 0; i < sizeof...(Places); ++i)
+        answers[i]->resize(code ? 0 : std::min(size_t(std::max(lengths[i], 0)), answers[i]->size()));
+    return code;
+}
+
+// The number; -1 without one. Without a code the provider gave no answer, and its words for that would tell
+// of success.
+long ofd_provider::explain(int code, std::string *words)
+{
+    const auto number = (unsigned long)(unsigned(code));
+    words->clear();
+    if (!code || code == OES_NO_ANSWER || !(ENTRY(OES_GetErrMessage) || ENTRY(OESV4_GetErrMessage)))
+        return -1;
+    const auto old = [=](unsigned char *out, int *n) { return table->OES_GetErrMessage(number, out, n); };
+    const auto newer = [=](unsigned char *out, int *n) {
+        return table->OESV4_GetErrMessage(table->session, number, out, n);
+    };
+    const int failed = table->OES_GetErrMessage ? askAll(&words, std::index_sequence<0>(), old)
+                                                : askAll(&words, std::index_sequence<0>(), newer);
+    *words = failed ? "" : kw_utf8_or_gbk(words->c_str());
+    const size_t digits = words->find_first_not_of("0123456789");
+    if (!digits || digits == std::string::npos || (*words)[digits] != '_')
+        return -1;
+    const long status = strtol(words->c_str(), nullptr, 10);
+    words->erase(0, digits + 1);
+    return status;
 }
 
 int ofd_provider::failed(int code, long *status)
@@ -71,9 +90,7 @@ int ofd_provider::failed(int code, long *status)
         message = OES_NO_ANSWER_TEXT;
         return SIGN_NO_ANSWER;
     }
-    message = text_of(code);
-    const size_t digits = std::min(message.find_first_not_of("0123456789"), message.size());
-    const long number = digits && message[digits] == '_' ? takeStatus(&message) : -1;
+    const long number = explain(code, &message);
     if (status)
         *status = number;
     if (message.empty())
@@ -112,124 +129,67 @@ int ofd_provider::cannot_verify()
     return table ? int(SES_UNSUPPORTED) : int(SIGN_UNKNOWN_SIGNER);
 }
 
-// Asks for the length, then for the bytes.
-template <class Entry, class Call> int ofd_provider::ask(Entry entry, std::string *answer, const Call &call)
+template <class Entry, class... Inputs>
+int ofd_provider::ask(std::string *answer, Entry entry, const Inputs &...inputs)
 {
     answer->clear();
     if (!entry)
         return missing();
-    int length = 0;
-    int code = call(nullptr, &length);
-    if (code || length < 1 || length > answerLimit)
-        return failed(code);
-    std::string bytes(size_t(length) + 1, '\0');
-    code = call(reinterpret_cast<unsigned char *>(bytes.data()), &length);
-    if (code || length < 1)
-        return failed(code);
-    bytes.resize(std::min(size_t(length), bytes.size() - 1));
-    answer->swap(bytes);
-    return 0;
-}
-
-// The same for an entry with several answers, which may be empty.
-static int askAll(
-    std::string **answers, int count, const std::function<int(unsigned char **out, int *lengths)> &call)
-{
-    unsigned char *out[11] = {};
-    int lengths[11] = {};
-    int code = call(out, lengths);
-    for (int i = 0; !code && i < count; ++i) {
-        answers[i]->assign(size_t(std::clamp(lengths[i], 0, answerLimit)) + 16, '\0');
-        out[i] = reinterpret_cast<unsigned char *>(answers[i]->data());
-    }
-    code = code ? code : call(out, lengths);
-    for (int i = 0; i < count; ++i)
-        answers[i]->resize(code ? 0 : std::min(size_t(std::max(lengths[i], 0)), answers[i]->size()));
-    return code;
+    const int code = askAll(&answer, std::index_sequence<0>(), entry, inputs...);
+    return code || answer->empty() ? failed(code) : 0;
 }
 
 int ofd_provider::info(ofd_provider_info *info)
 {
     const auto entry = ENTRY(OES_GetProviderInfo) ? table->OES_GetProviderInfo : ENTRY(OESV4_GetProviderInfo);
-    if (!entry)
-        return missing();
-    std::string extend;
-    std::string *answers[] = { &info->name, &info->company, &info->version, &extend };
-    const int code = askAll(answers, 4, [&](unsigned char **out, int *n) {
-        return entry(out[0], &n[0], out[1], &n[1], out[2], &n[2], out[3], &n[3]);
-    });
-    return code ? failed(code) : 0;
+    std::string extend, *const answers[] = { &info->name, &info->company, &info->version, &extend };
+    const int code = entry ? askAll(answers, std::make_index_sequence<4>(), entry) : 0;
+    return !entry ? missing() : code ? failed(code) : 0;
 }
 
 int ofd_provider::seal_info(const std::string &seal, ofd_seal_info *info)
 {
-    if (!table || !table->OES_GetSealInfo)
-        return missing();
-    std::string *answers[] = { &info->id, &info->version, &info->vendor, &info->type, &info->name,
+    const auto entry = ENTRY(OES_GetSealInfo);
+    std::string *const answers[] = { &info->id, &info->version, &info->vendor, &info->type, &info->name,
         &info->certificate, &info->from, &info->to, &info->made, &info->maker, &info->method };
-    const int code = askAll(answers, 11, [&](unsigned char **out, int *n) {
-        return table->OES_GetSealInfo(IN(seal), out[0], &n[0], out[1], &n[1], out[2], &n[2], out[3], &n[3],
-            out[4], &n[4], out[5], &n[5], out[6], &n[6], out[7], &n[7], out[8], &n[8], out[9], &n[9], out[10],
-            &n[10]);
-    });
-    return code ? failed(code) : 0;
+    const int code = entry ? askAll(answers, std::make_index_sequence<11>(), entry, seal) : 0;
+    return !entry ? missing() : code ? failed(code) : 0;
 }
 
 int ofd_provider::digest_method(std::string *oid)
 {
-    if (!ENTRY(OES_GetDigestMethod))
-        return ask(ENTRY(OESV4_GetDigestMethod), oid, [&](unsigned char *out, int *length) {
-            return table->OESV4_GetDigestMethod(table->session, out, length);
-        });
-    return ask(ENTRY(OES_GetDigestMethod), oid,
-        [&](unsigned char *out, int *length) { return table->OES_GetDigestMethod(out, length); });
+    return ENTRY(OES_GetDigestMethod) ? ask(oid, table->OES_GetDigestMethod)
+                                      : ask(oid, ENTRY(OESV4_GetDigestMethod), ENTRY(session));
 }
 
 int ofd_provider::sign_method(std::string *oid)
 {
-    if (!ENTRY(OES_GetSignMethod) && ENTRY(OESV4_Sign)) {
-        *oid = sm2_with_sm3; // its standard has no other
-        return 0;
-    }
-    return ask(ENTRY(OES_GetSignMethod), oid,
-        [&](unsigned char *out, int *length) { return table->OES_GetSignMethod(out, length); });
+    if (ENTRY(OES_GetSignMethod) || !ENTRY(OESV4_Sign))
+        return ask(oid, ENTRY(OES_GetSignMethod));
+    *oid = sm2_with_sm3; // its standard has no other
+    return 0;
 }
 
-int ofd_provider::sign_time(std::string *time)
-{
-    return ask(ENTRY(OES_GetSignDateTime), time,
-        [&](unsigned char *out, int *length) { return table->OES_GetSignDateTime(out, length); });
-}
+int ofd_provider::sign_time(std::string *time) { return ask(time, ENTRY(OES_GetSignDateTime)); }
 
 int ofd_provider::digest(const std::string &method, const std::string &data, std::string *digest)
 {
-    if (!ENTRY(OES_Digest))
-        return ask(ENTRY(OESV4_Digest), digest, [&](unsigned char *out, int *length) {
-            return table->OESV4_Digest(table->session, IN(data), IN(method), out, length);
-        });
-    return ask(ENTRY(OES_Digest), digest, [&](unsigned char *out, int *length) {
-        return table->OES_Digest(IN(data), IN(method), out, length);
-    });
+    return ENTRY(OES_Digest) ? ask(digest, table->OES_Digest, data, method)
+                             : ask(digest, ENTRY(OESV4_Digest), ENTRY(session), data, method);
 }
 
 int ofd_provider::sign(const std::string &seal_id, const std::string &property, const std::string &digest,
     const std::string &method, const std::string &time, std::string *signed_value)
 {
-    if (!ENTRY(OES_Sign))
-        return ask(ENTRY(OESV4_Sign), signed_value, [&](unsigned char *out, int *length) {
-            return table->OESV4_Sign(table->session, IN(seal_id), IN(property), IN(digest), out, length);
-        });
-    return ask(ENTRY(OES_Sign), signed_value, [&](unsigned char *out, int *length) {
-        return table->OES_Sign(IN(seal_id), IN(property), IN(digest), IN(method), IN(time), out, length);
-    });
+    return ENTRY(OES_Sign) ? ask(signed_value, table->OES_Sign, seal_id, property, digest, method, time)
+                           : ask(signed_value, ENTRY(OESV4_Sign), ENTRY(session), seal_id, property, digest);
 }
 
 int ofd_provider::raw_sign(const std::string &certificate_id, const std::string &property,
     const std::string &digest, std::string *signed_value)
 {
-    return ask(ENTRY(OESV4_RawSign), signed_value, [&](unsigned char *out, int *length) {
-        return table->OESV4_RawSign(nullptr, IN(certificate_id), IN(property), IN(digest), out, length);
-    });
+    void *const none = nullptr;
+    return ask(signed_value, ENTRY(OESV4_RawSign), none, certificate_id, property, digest);
 }
 
 int ofd_provider::verify(const std::string &seal, const std::string &property, const std::string &digest,
@@ -238,9 +198,8 @@ int ofd_provider::verify(const std::string &seal, const std::string &property, c
     if (!ENTRY(OES_Verify) && !ENTRY(OESV4_Verify))
         return cannot_verify();
     const int code = table->OES_Verify
-        ? table->OES_Verify(
-            IN(seal), IN(property), IN(digest), IN(method), IN(time), IN(signed_value), online)
-        : table->OESV4_Verify(table->session, IN(digest), IN(signed_value), online);
+        ? call(table->OES_Verify, seal, property, digest, method, time, signed_value, online)
+        : call(table->OESV4_Verify, table->session, digest, signed_value, online);
     return code ? refused(code) : 0;
 }
 
@@ -249,7 +208,7 @@ int ofd_provider::verify_plain(const std::string &digest, const std::string &sig
     if (!ENTRY(OESV4_Verify))
         return cannot_verify();
     refuses_signer = false;
-    const int code = table->OESV4_Verify(nullptr, IN(digest), IN(signed_value), 0);
+    const int code = call(table->OESV4_Verify, static_cast<void *>(nullptr), digest, signed_value, 0);
     return code ? refused(code) : 0;
 }
 
@@ -257,8 +216,8 @@ int ofd_provider::cancel(const std::string &signed_value)
 {
     if (!ENTRY(OESV4_CancelSeal) && !ENTRY(OES_CancelSeal))
         return missing();
-    const int code = table->OESV4_CancelSeal ? table->OESV4_CancelSeal(table->session, IN(signed_value))
-                                             : table->OES_CancelSeal(IN(signed_value));
+    const int code = table->OESV4_CancelSeal ? call(table->OESV4_CancelSeal, table->session, signed_value)
+                                             : call(table->OES_CancelSeal, signed_value);
     return code ? failed(code) : 0;
 }
 
@@ -276,52 +235,51 @@ long ofd_provider::ask_status(const trust_question &question, std::string *words
         base64_standard_encode(der_from(asked).data, asked.size()).c_str(), text);
     if (!code)
         return STATUS_GOOD;
-    *words = code != OES_NO_ANSWER ? text_of(code) : std::string();
-    if (words->empty())
-        return STATUS_UNKNOWN;
-    const long number = takeStatus(words);
-    return number >= 0 ? number : long(unsigned(code) & 0x0fffffff);
+    const long status = explain(code, words);
+    return words->empty() ? long(STATUS_UNKNOWN) : status >= 0 ? status : long(unsigned(code) & 0x0fffffff);
 }
 
-int ofd_provider::check_certificate(
-    const std::string &certificate, const certificate_list &carried, signing_time time, std::string *words)
+kw_found ofd_provider::judge_certificate(
+    const std::string &certificate, const certificate_list &carried, signing_time time)
 {
-    *words = !table                   ? "OES加载失败,证书有效性未知"
-        : !table->OES_CheckCertStatus ? "OES接口加载失败,证书有效性未知"
-                                      : unknownSigner;
     std::string refusal, doubt;
     const auto ask = [&](const trust_question &question) {
         std::string said;
         const long status = ask_status(question, &said);
         if (status == STATUS_GOOD || status == STATUS_NO_AUTHORITY)
             return status == STATUS_GOOD ? TRUST_GOOD : TRUST_NO_AUTHORITY;
-        if (status == STATUS_OPEN && !said.empty()) {
+        if (status == STATUS_OPEN) {
             doubt = said;
             return TRUST_UNSURE_REVOKED;
         }
         // Not every provider understands the question with an issuer.
-        if (isOpenStatus(status) || status == untrusted || (question.issuer.size && status != STATUS_REFUSED))
+        if (status == STATUS_UNKNOWN || status == untrusted
+            || (question.issuer.size && status != STATUS_REFUSED))
             return TRUST_OPEN;
         refusal = said;
         return TRUST_REVOKED;
     };
-    const trust_answer answer = trust_judge(der_from(certificate), carried, time, ask);
-    if (answer == TRUST_GOOD) {
-        *words = "签章有效，文档未被修改。签章证书由可信任的颁发机构签发。";
-        return 0;
+    switch (trust_judge(der_from(certificate), carried, time, ask)) {
+    case TRUST_GOOD:
+        return { SIGNER_TRUSTED, "签章证书由可信任的颁发机构签发" };
+    case TRUST_UNSURE_REVOKED:
+        return { SIGN_IN_DOUBT, doubt };
+    case TRUST_REVOKED_LATER:
+        return { SIGN_IN_DOUBT, refusal + "。" + trust_unproven_time };
+    case TRUST_REVOKED:
+        return { SIGN_PROVIDER_FAILED, refusal };
+    case TRUST_NOT_FOR_SIGNING:
+        return { SIGN_PROVIDER_FAILED, "证书不能用于签署文档" };
+    default:
+        break;
     }
-    if (answer == TRUST_REVOKED_LATER || answer == TRUST_UNSURE_REVOKED) {
-        *words = answer == TRUST_UNSURE_REVOKED ? doubt : refusal + "。" + trust_unproven_time;
-        return SIGN_IN_DOUBT;
-    }
-    if (answer == TRUST_NOT_FOR_SIGNING)
-        refusal = "证书不能用于签署文档";
     const x509_ptr read = x509_read(der_from(certificate));
-    const bool isOpen = !trust_is_refused(answer);
-    if (isOpen && (!read || x509_valid_at(read.get(), time.stated)))
-        return SIGN_UNKNOWN_SIGNER;
-    *words = isOpen ? "证书不在有效期内" : refusal; // whoever has issued it
-    return SIGN_PROVIDER_FAILED;
+    if (read && !x509_valid_at(read.get(), time.stated)) // whoever has issued it
+        return { SIGN_PROVIDER_FAILED, "证书不在有效期内" };
+    return { SIGN_UNKNOWN_SIGNER,
+        !table                            ? "OES加载失败,证书有效性未知"
+            : !table->OES_CheckCertStatus ? "OES接口加载失败,证书有效性未知"
+                                          : unknownSigner };
 }
 
 std::string ofd_name_text(const certificate_attribute &entry)
@@ -354,8 +312,6 @@ void ofd_provider::look_again(const std::string &certificate, int64_t stated, kw
 void ofd_provider::judge_signer(const std::string &certificate, const certificate_list &carried,
     signing_time time, int64_t stated, kw_findings *found)
 {
-    std::string words;
-    const int code = check_certificate(certificate, carried, time, &words);
-    found->push_back({ code ? code : int(SIGNER_TRUSTED), code ? words : "" });
+    found->push_back(judge_certificate(certificate, carried, time));
     look_again(certificate, stated, found);
 }

@@ -49,14 +49,13 @@ struct ofd_provider {
         const std::string &method, const std::string &time, const std::string &signed_value, int online);
     int verify_plain(const std::string &digest, const std::string &signed_value);
     int cancel(const std::string &signed_value);
-    // Of a signer; also SIGN_UNKNOWN_SIGNER and SIGN_IN_DOUBT. Authorities between him and those that the
-    // provider knows may have come along. The words are for the user, also when all is well.
-    int check_certificate(const std::string &certificate, const certificate_list &carried, signing_time time,
-        std::string *words);
+    // Whom to trust, as one finding. Authorities between him and those that the provider knows may have come
+    // along.
+    kw_found judge_certificate(
+        const std::string &certificate, const certificate_list &carried, signing_time time);
     bool trusts(const std::string &certificate, const certificate_list &carried, signing_time time)
     {
-        std::string words;
-        return check_certificate(certificate, carried, time, &words) == 0;
+        return judge_certificate(certificate, carried, time).code == SIGNER_TRUSTED;
     }
     // Adds what that check finds of whoever signed at the stated time.
     void judge_signer(const std::string &certificate, const certificate_list &carried, signing_time time,
@@ -66,9 +65,10 @@ struct ofd_provider {
     void look_again(const std::string &certificate, int64_t stated, kw_findings *found);
 
 private:
-    template <class Entry, class Call> int ask(Entry entry, std::string *answer, const Call &call);
+    template <class Entry, class... Inputs>
+    int ask(std::string *answer, Entry entry, const Inputs &...inputs);
     long ask_status(const trust_question &question, std::string *words);
-    std::string text_of(int code);                // the provider's; "" without one
+    long explain(int code, std::string *words);   // its own, and what they begin with
     int failed(int code, long *status = nullptr); // fetches its words
     int refused(int code);
     int missing(); // it has no such entry

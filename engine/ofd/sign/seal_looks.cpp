@@ -119,87 +119,43 @@ bool isSeenWhole(fz_context *ctx, ofd_document *doc, const ofd_signature &signat
     return least > 0 && least != INT_MAX && least >= most;
 }
 
-fz_pixmap *drawSeal(fz_context *ctx, fz_image *picture)
-{
-    fz_pixmap *seal = kw_new_paper(ctx, side, side);
-    fz_try(ctx) kw_draw_on(ctx, seal, [&](fz_device *device) {
-        fz_fill_image(ctx, device, picture, fz_scale(side, side), 1, fz_default_color_params);
-    });
-    fz_catch(ctx)
-    {
-        fz_drop_pixmap(ctx, seal);
-        fz_rethrow(ctx);
-    }
-    return seal;
-}
-
 // A picture on the page must not pass for the seal, under a stroke or two of it.
 bool isOutweighed(fz_context *ctx, ofd_document *doc, const ofd_signature &signature, const fz_pixmap *seal)
 {
     const double own = kw_ink(seal);
-    if (own >= kw_dense_seal)
-        return false;
-    bool outweighed = false;
-    for (size_t i = 0; i < signature.stamps.size() && !outweighed; ++i) {
-        const ofd_page_signature stamp = signature.stamps[i];
+    const int parts = PART_LAYERS | PART_TEMPLATES | (signature.by_annot ? 0 : PART_ANNOTS);
+    const auto isBelow = [&](const ofd_page_signature &stamp) {
         const int number = ofd_stamp_page(doc, &stamp);
         const ofd_box shown = ofd_stamp_shown_box(&stamp);
-        const bool isNarrow = shown.w < stamp.box.w * kw_narrow_strip
-            || shown.h < stamp.box.h * kw_narrow_strip;
-        ofd_page *const page = number > 0 && !isNarrow ? ofd_load_page(ctx, doc, number - 1) : nullptr;
-        if (!page)
-            continue;
-        int width = 0, height = 0;
-        const fz_matrix matrix = kw_paper_matrix(
-            fz_transform_rect(ofd_box_rect(shown), ofd_page_to_device(page, fz_identity)), side, &width,
-            &height);
-        fz_pixmap *below = nullptr;
-        fz_var(below);
-        fz_try(ctx)
-        {
-            below = kw_new_paper(ctx, width, height);
-            kw_draw_on(ctx, below, [&](fz_device *device) {
-                ofd_run_page(ctx, page, device, matrix, nullptr, "View",
-                    PART_LAYERS | PART_TEMPLATES | (signature.by_annot ? 0 : PART_ANNOTS));
-            });
-            outweighed = kw_coloured_ink(below) > own;
-        }
-        fz_always(ctx)
-        {
-            fz_drop_pixmap(ctx, below);
-            fz_drop_page(ctx, &page->super);
-        }
-        fz_catch(ctx) fz_rethrow(ctx);
-    }
-    return outweighed;
+        if (number < 1 || shown.w < stamp.box.w * kw_narrow_strip || shown.h < stamp.box.h * kw_narrow_strip)
+            return false;
+        return kw_with(ctx, &ofd_load_page(ctx, doc, number - 1)->super, fz_drop_page, [&](fz_page *loaded) {
+            ofd_page *const page = ofd_page_from_fz_page(loaded);
+            return kw_on_paper(
+                ctx, fz_transform_rect(ofd_box_rect(shown), ofd_page_to_device(page, fz_identity)), side,
+                [&](fz_device *device, fz_matrix matrix) {
+                    ofd_run_page(ctx, page, device, matrix, nullptr, "View", parts);
+                },
+                [&](fz_pixmap *below, fz_matrix) { return kw_coloured_ink(below) > own; });
+        });
+    };
+    return own < kw_dense_seal && std::any_of(signature.stamps.begin(), signature.stamps.end(), isBelow);
 }
 
 // ---- annotations, which show any picture ----
 
 bool isPictureOf(fz_context *ctx, ofd_annot *annot, fz_image *picture, fz_rect box)
 {
-    int width = 0, height = 0;
-    const fz_rect place = fz_transform_rect(box, ofd_page_to_device(annot->page, fz_identity));
-    const fz_matrix matrix = kw_paper_matrix(place, kw_alike_side, &width, &height);
-    fz_pixmap *shown = kw_new_paper(ctx, width, height);
-    auto *const seal = new kw_drawn_seal(ctx, picture);
-    bool alike = false;
-    fz_var(alike);
-    fz_try(ctx)
-    {
-        kw_draw_on(ctx, shown, [&](fz_device *device) {
+    return kw_on_paper(
+        ctx, fz_transform_rect(box, ofd_page_to_device(annot->page, fz_identity)), kw_alike_side,
+        [&](fz_device *device, fz_matrix matrix) {
             ofd_run_page(ctx, annot->page, device, matrix, nullptr, "View", 0, annot);
+        },
+        [&](fz_pixmap *shown, fz_matrix) { // whole, and stretched as stamps are
+            auto *const drawn = new kw_drawn_seal(ctx, picture);
+            return kw_with(
+                ctx, drawn, kw_drop_drawn_seal, [&](kw_drawn_seal *seal) { return seal->shows(shown, 0); });
         });
-        for (int turn = 0; turn < 360 && !alike; turn += 90)
-            alike = seal->shows(shown, 0, turn); // whole, and stretched as stamps are
-    }
-    fz_always(ctx)
-    {
-        delete seal;
-        fz_drop_pixmap(ctx, shown);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return alike;
 }
 
 ofd_annot *findAnnot(const ofd_page *page, const ofd_signature *signature)
@@ -238,7 +194,10 @@ bool annotShowsSeal(fz_context *ctx, ofd_document *doc, ofd_signature *signature
 bool showsAlone(
     fz_context *ctx, ofd_document *doc, ofd_signature *signature, fz_image *picture, const ses_seal &stated)
 {
-    return kw_with(ctx, drawSeal(ctx, picture), fz_drop_pixmap, [&](const fz_pixmap *seal) {
+    const auto draw = [&](fz_device *device, fz_matrix matrix) {
+        fz_fill_image(ctx, device, picture, matrix, 1, fz_default_color_params);
+    };
+    return kw_on_paper(ctx, fz_unit_rect, side, draw, [&](const fz_pixmap *seal, fz_matrix) {
         return (signature->by_annot ? annotShowsSeal(ctx, doc, signature, picture)
                                     : isSeenWhole(ctx, doc, *signature, seal, stated))
             && !isOutweighed(ctx, doc, *signature, seal);

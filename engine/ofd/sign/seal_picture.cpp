@@ -1,102 +1,45 @@
 #include "engine/ofd/sign/seal_picture.h"
 
-#include "crypto/ses.h"
 #include "engine/fitz/errors.h"
+#include "engine/fitz/paper.h"
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/sign/verify.h"
+#include "engine/records/find_out.h"
 
-#include <algorithm>
 #include <cstring>
 
-static const float enlargement = 8; // of seals that are drawn from a document, in pixels a point
-static const float sideLimit = 2400;
-
 // A seal may bring its picture as a document of one page. Its own seals are not drawn.
-static fz_pixmap *drawFirstPage(fz_context *ctx, ofd_document *seal)
+static fz_image *drawFirstPage(fz_context *ctx, fz_document *seal)
 {
-    ofd_page *page = ofd_load_page(ctx, seal, 0);
+    ofd_page *const page = ofd_load_page(ctx, ofd_document_from_fz_document(seal), 0);
     if (!page)
         ofd_throw(ctx, OFD_ERROR_GENERIC, "the seal's document has no page");
-    fz_pixmap *pixmap = nullptr;
-    fz_device *device = nullptr;
-    fz_var(pixmap);
-    fz_var(device);
-    fz_try(ctx)
-    {
-        const fz_rect bounds = ofd_bound_page(ctx, &page->super);
-        const float side = std::max(bounds.x1 - bounds.x0, bounds.y1 - bounds.y0);
-        const float scale = std::min(enlargement, sideLimit / std::max(side, 1.f));
-        const fz_matrix matrix = fz_scale(scale, scale);
-        pixmap = fz_new_pixmap_with_bbox(
-            ctx, fz_device_rgb(ctx), fz_round_rect(fz_transform_rect(bounds, matrix)), nullptr, 1);
-        fz_clear_pixmap(ctx, pixmap);
-        device = fz_new_draw_device(ctx, matrix, pixmap);
-        ofd_run_page_contents(ctx, &page->super, device, fz_identity, nullptr);
-        ofd_run_page_annots(ctx, &page->super, device, fz_identity, nullptr);
-        fz_close_device(ctx, device);
-    }
-    fz_always(ctx)
-    {
-        fz_drop_device(ctx, device);
-        fz_drop_page(ctx, &page->super);
-    }
-    fz_catch(ctx)
-    {
-        fz_drop_pixmap(ctx, pixmap);
-        fz_rethrow(ctx);
-    }
-    return pixmap;
+    return kw_with(ctx, &page->super, fz_drop_page, [=](fz_page *shown) {
+        return kw_new_drawn_image(ctx, ofd_bound_page(ctx, shown), [=](fz_device *device, fz_matrix matrix) {
+            ofd_run_page_contents(ctx, shown, device, matrix, nullptr);
+            ofd_run_page_annots(ctx, shown, device, matrix, nullptr);
+        });
+    });
 }
 
-static fz_image *imageOfDocument(fz_context *ctx, fz_buffer *bytes)
+fz_image *ofd_new_seal_picture(fz_context *ctx, der_bytes picture)
 {
-    ofd_document *seal = nullptr;
-    fz_pixmap *pixmap = nullptr;
-    fz_image *image = nullptr;
-    fz_var(seal);
-    fz_var(pixmap);
-    fz_var(image);
-    fz_try(ctx)
-    {
-        seal = ofd_open_document_with_buffer(ctx, bytes);
-        pixmap = drawFirstPage(ctx, seal);
-        image = fz_new_image_from_pixmap(ctx, pixmap, nullptr);
-    }
-    fz_always(ctx)
-    {
-        fz_drop_pixmap(ctx, pixmap);
-        if (seal)
-            fz_drop_document(ctx, &seal->super);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return image;
+    return kw_with(ctx, fz_new_buffer_from_copied_data(ctx, picture.data, picture.size), fz_drop_buffer,
+        [=](fz_buffer *bytes) {
+            const bool isPackage = picture.size > 4 && memcmp(picture.data, "PK\3\4", 4) == 0;
+            return isPackage ? kw_with(ctx, &ofd_open_document_with_buffer(ctx, bytes)->super,
+                       fz_drop_document, [=](fz_document *seal) { return drawFirstPage(ctx, seal); })
+                             : fz_new_image_from_buffer(ctx, bytes);
+        });
 }
 
-fz_image *ofd_new_seal_picture(fz_context *ctx, fz_buffer *bytes)
+fz_image *ofd_read_picture(fz_context *ctx, der_bytes picture)
 {
-    unsigned char *data = nullptr;
-    const bool isPackage = fz_buffer_storage(ctx, bytes, &data) > 4 && memcmp(data, "PK\3\4", 4) == 0;
-    return isPackage ? imageOfDocument(ctx, bytes) : fz_new_image_from_buffer(ctx, bytes);
-}
-
-fz_image *ofd_picture_of_seal(fz_context *ctx, const ses_seal &seal)
-{
-    return kw_with(ctx, fz_new_buffer_from_copied_data(ctx, seal.picture.data, seal.picture.size),
-        fz_drop_buffer, [=](fz_buffer *bytes) { return ofd_new_seal_picture(ctx, bytes); });
-}
-
-static fz_image *readPicture(fz_context *ctx, fz_buffer *bytes)
-{
-    fz_image *image = nullptr;
-    fz_var(image);
-    fz_try(ctx) image = ofd_new_seal_picture(ctx, bytes);
-    fz_catch(ctx)
-    {
-        fz_warn(ctx, "cannot read the picture of a seal: %s", fz_caught_message(ctx));
-        image = nullptr;
-    }
-    return image;
+    fz_image *const none = nullptr;
+    return kw_find_out(ctx, "what a seal looks like", none, [=] {
+        return picture.size ? ofd_new_seal_picture(ctx, picture) : none;
+    }).value;
 }
 
 fz_image *ofd_seal_picture(
@@ -118,8 +61,6 @@ fz_image *ofd_seal_picture(
     if (signature->value_state == VALUE_WRONG || signature->value_state == VALUE_MISSING
         || !ses_read_picture(der_from(files.seal), &type, &data))
         return nullptr;
-    fz_buffer *bytes = ofd_new_bytes(ctx, data.text());
-    signature->picture = bytes ? readPicture(ctx, bytes) : nullptr;
-    fz_drop_buffer(ctx, bytes);
+    signature->picture = ofd_read_picture(ctx, data);
     return signature->picture;
 }

@@ -10,12 +10,25 @@
 fz_image *ofd_seal_picture(
     fz_context *ctx, ofd_document *doc, ofd_signature *signature, const ofd_signature_files *known = nullptr);
 
-// Puts the mark of a wrong or doubtful seal onto a layer of the page, for copies that have no signatures.
-void ofd_put_seal_mark(fz_context *ctx, ofd_document *doc, ofd_xml *layer, const ofd_page_signature &stamp,
-    bool wrong, bool framed);
+// Puts the picture, a resource, and the mark of a wrong or doubtful seal onto a layer of the page, for copies
+// that have no signatures.
+void ofd_put_seal(fz_context *ctx, ofd_document *doc, ofd_xml *layer, const ofd_page_signature &stamp,
+    int picture, bool gray, bool wrong, bool doubtful);
 
 // The bytes of a picture file, or of a package whose first page is the picture. May raise.
-fz_image *ofd_new_seal_picture(fz_context *ctx, fz_buffer *bytes);
-fz_image *ofd_picture_of_seal(fz_context *ctx, const ses_seal &seal);
+fz_image *ofd_new_seal_picture(fz_context *ctx, der_bytes picture);
+inline fz_image *ofd_picture_of_seal(fz_context *ctx, const ses_seal &seal)
+{
+    return ofd_new_seal_picture(ctx, seal.picture);
+}
+// Null when they are none.
+fz_image *ofd_read_picture(fz_context *ctx, der_bytes picture);
+
+// ---- copies whose signatures are gone: what is taken out of a signed document fits none of them ----
+
+// In such a copy of the judged document. 0 or an error code.
+int ofd_keep_seal_pictures(fz_context *ctx, ofd_document *copy, const ofd_document *judged, bool gray);
+// For reading, in gray. 0 or an error code; the document stays as it is.
+int ofd_save_with_gray_seals(fz_context *ctx, ofd_document *doc, const char *path);
 
 #endif

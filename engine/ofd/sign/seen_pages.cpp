@@ -2,14 +2,19 @@
 
 #include "engine/fitz/alike.h"
 #include "engine/fitz/covered.h"
+#include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
+#include "engine/ofd/read/values.h"
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/sign/known_parts.h"
 #include "engine/ofd/sign/parts.h"
 #include "engine/records/find_out.h"
 
 #include <algorithm>
+#include <cmath>
+#include <cstring>
 
 namespace {
 
@@ -38,35 +43,19 @@ bool isCovered(fz_context *ctx, ofd_page *page, int)
 bool isTwoFaced(fz_context *ctx, ofd_page *page, int annots)
 {
     const float longest = 2000;
-    const int fine = 600, coarse = 96;
-    int width = 0, height = 0;
-    const fz_matrix matrix = kw_paper_matrix(ofd_bound_page(ctx, &page->super), longest, &width, &height);
-    fz_pixmap *screen = kw_new_paper(ctx, width, height), *paper = nullptr;
-    const int resolution = page->doc->output_resolution;
-    bool alike = false;
-    fz_var(paper);
-    fz_var(alike);
-    fz_try(ctx)
-    {
-        paper = kw_new_paper(ctx, width, height);
-        page->doc->output_resolution = coarse;
-        kw_draw_on(ctx, screen, [&](fz_device *device) {
-            ofd_run_page(ctx, page, device, matrix, nullptr, "View", content | (annots & PART_ANNOTS));
-        });
-        page->doc->output_resolution = fine;
-        kw_draw_on(ctx, paper, [&](fz_device *device) {
-            ofd_run_page(ctx, page, device, matrix, nullptr, "Print", content | annots);
-        });
-        alike = kw_says_the_same(screen, paper);
-    }
-    fz_always(ctx)
-    {
-        page->doc->output_resolution = resolution;
-        fz_drop_pixmap(ctx, paper);
-        fz_drop_pixmap(ctx, screen);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return !alike;
+    const auto show = [&](const char *usage, int parts, const auto &use) {
+        page->doc->output_resolution = strcmp(usage, "Print") ? 96 : 600; // who asks puts it back
+        return kw_on_paper(
+            ctx, ofd_bound_page(ctx, &page->super), longest,
+            [&](fz_device *device, fz_matrix matrix) {
+                ofd_run_page(ctx, page, device, matrix, nullptr, usage, content | parts);
+            },
+            use);
+    };
+    return show("View", annots & PART_ANNOTS, [&](fz_pixmap *screen, fz_matrix) {
+        return show(
+            "Print", annots, [&](fz_pixmap *paper, fz_matrix) { return !kw_says_the_same(screen, paper); });
+    });
 }
 
 // What is loaded may show something else for the moment, as may a document where something is hidden.
@@ -82,13 +71,14 @@ using Answer = kw_finding<bool>;
 template <class Question>
 Answer askPage(fz_context *ctx, ofd_document *doc, int number, const Question &question, int parts)
 {
-    const int flags = doc->run_flags;
+    const int flags = doc->run_flags, resolution = doc->output_resolution;
     doc->run_flags |= RUN_HIDDEN;
     const Answer answer = kw_find_out(ctx, "what a page shows", false, [&] {
         return kw_with(ctx, &ofd_load_page(ctx, doc, number - 1)->super, fz_drop_page,
             [&](fz_page *page) { return question(ctx, ofd_page_from_fz_page(page), parts); });
     });
     doc->run_flags = flags;
+    doc->output_resolution = resolution;
     return answer;
 }
 
@@ -140,11 +130,59 @@ static bool substitutesAnywhere(fz_context *ctx, ofd_document *doc)
     });
 }
 
+static const double farthest = 1e6; // mm
+
+// Whether large numbers cancel out there: they are held with 24 binary digits.
+static bool losesPlace(double first, double second, double third, double fourth)
+{
+    const double onPage = 1e5; // mm
+    const double parts[] = { std::fabs(first), std::fabs(second), std::fabs(third), std::fabs(fourth) };
+    return std::fabs(first + second + third + fourth)<onPage && * std::max_element(parts, parts + 4)>
+        farthest;
+}
+
+static bool losesPlaces(ofd_xml *element, fz_matrix matrix, fz_point corner)
+{
+    if (fz_xml_att(element, "Boundary")) { // an object
+        const ofd_box box = ofd_parse_box(fz_xml_att(element, "Boundary"));
+        matrix = ofd_parse_ctm(fz_xml_att(element, "CTM"));
+        corner = { box.x, box.y };
+        if (std::max(std::fabs(box.x), std::fabs(box.y)) > farthest)
+            return true;
+    }
+    const auto lost = [&](double x, double y) {
+        return losesPlace(x * matrix.a, y * matrix.c, matrix.e, corner.x)
+            || losesPlace(x * matrix.b, y * matrix.d, matrix.f, corner.y);
+    };
+    bool any = lost(ofd_float_attribute(element, "X", 0), ofd_float_attribute(element, "Y", 0));
+    const char *text = fz_xml_is_tag(element, "AbbreviatedData") ? kw_xml_get_text(element) : nullptr;
+    float before = 0;
+    for (bool second = false; text && *text && !any;) {
+        const char *end = text;
+        const float number = ofd_parse_float(text, &end);
+        any = end != text && second && lost(before, number);
+        second = end != text && !second;
+        before = number;
+        text = end == text ? text + 1 : end;
+    }
+    for (ofd_xml *child = fz_xml_down(element); child && !any; child = fz_xml_next(child))
+        any = losesPlaces(child, matrix, corner);
+    return any;
+}
+
+static bool drawsFar(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    ofd_entry *entry = ofd_may_draw_far(ctx, doc, path) ? ofd_read_entry(ctx, doc, path.c_str()) : nullptr;
+    const bool any = entry && losesPlaces(entry->xml, fz_identity, {});
+    ofd_drop_entry(ctx, entry);
+    return any;
+}
+
 static bool drawsFarAnywhere(fz_context *ctx, ofd_document *doc)
 {
     const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
     return std::any_of(shown.begin(), shown.end(),
-        [&](const auto &part) { return part.second == PART_CONTENT && ofd_draws_far(ctx, doc, part.first); });
+        [&](const auto &part) { return part.second == PART_CONTENT && drawsFar(ctx, doc, part.first); });
 }
 
 static bool substitutesOnPages(fz_context *ctx, ofd_document *doc)
@@ -162,7 +200,7 @@ ofd_found_page ofd_find_two_faced_page(fz_context *ctx, ofd_document *doc, const
     if (ofd_ask_once(ctx, doc, "far", drawsFarAnywhere))
         return { 1, nullptr };
     for (const fixpage *page : doc->pages)
-        if (ofd_draws_far(ctx, doc, page->path))
+        if (drawsFar(ctx, doc, page->path))
             return { page->number, nullptr };
     auto paths = ofd_list_annot_paths(ctx, doc);
     if (!some && paths.empty())

@@ -9,8 +9,6 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
-#include "engine/ofd/sign/integrity.h"
-#include "engine/ofd/sign/coverage.h"
 #include "engine/ofd/sign/known_parts.h"
 #include "engine/ofd/sign/parts.h"
 #include "engine/ofd/sign/signature_entry.h"
@@ -20,6 +18,7 @@
 
 #include <algorithm>
 #include <ctime>
+#include <map>
 
 static const char ofdPath[] = "/OFD.xml";
 
@@ -45,70 +44,27 @@ std::string ofd_signing_property(
 
 namespace {
 
-// One signing.
-class Signing {
-public:
-    Signing(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const ofd_sign_request &request)
-        : ctx(ctx)
-        , doc(doc)
-        , provider(provider)
-        , request(request)
-        , entry(ctx, doc, request.plain)
-    {
-    }
-
-    int run();
-    int id() const { return entry.id; }
-    int state() const { return entry.state(); }
-
-private:
-    int describe();
-    int addReferences();
-    int addReference(const std::string &path, const std::string &digest);
-    void addStamps();
-    std::string property() const;
-    std::vector<ofd_saved_part> coveredParts(std::vector<ofd_saved_part> parts) const;
-    bool add(ofd_xml *parent, const char *name, const std::string &text)
-    {
-        return ofd_set_child_text(ctx, parent, name, text.c_str());
-    }
-    std::string bytesOf(ofd_xml *tree) const
-    {
-        return ofd_take_content(ctx, tree ? kw_xml_to_buffer(ctx, tree) : nullptr);
-    }
-
-    fz_context *ctx;
-    ofd_document *doc;
-    ofd_provider *provider;
-    const ofd_sign_request &request;
-    ofd_signature_entry entry;
-    ofd_xml *info = nullptr, *references = nullptr;
-    std::string digestMethod, signMethod, time;
-};
-
-std::string Signing::property() const
+std::string bytesOf(fz_context *ctx, ofd_xml *tree)
 {
-    std::string id;
-    ofd_get_doc_info(ctx, doc, "DocID", &id);
-    return ofd_signing_property(id, request.document_name, entry.path);
+    return ofd_take_content(ctx, kw_xml_to_buffer(ctx, tree));
 }
 
 // A seal covers all of the document's folder but the list of signatures, so that others can sign after it,
 // and what it shows or attaches from elsewhere. A plain signature and a closing seal cover the whole package.
-std::vector<ofd_saved_part> Signing::coveredParts(std::vector<ofd_saved_part> parts) const
+std::vector<ofd_saved_part> coveredParts(fz_context *ctx, ofd_document *doc,
+    std::vector<ofd_saved_part> parts, const std::string &list, bool whole)
 {
-    const auto isList = [this](const ofd_saved_part &part) { return part.path() == entry.list_path; };
-    if (request.plain
-        || (provider->table && provider->table->params && provider->table->params->closed_seal)) {
+    const auto isList = [&](const ofd_saved_part &part) { return part.path() == list; };
+    if (whole) {
         if (std::none_of(parts.begin(), parts.end(), isList))
-            parts.push_back({ entry.list_path, nullptr });
+            parts.push_back({ list, nullptr });
         return parts;
     }
     const std::string &folder = doc->active->folder, root = ofd_part_name(doc, doc->active->doc_root);
     const ofd_shown_parts *shown = nullptr;
     const auto isLeftOut = [&](const ofd_saved_part &part) {
         const std::string path = part.path();
-        if (path == ofdPath || path == entry.list_path)
+        if (path == ofdPath || path == list)
             return true;
         // Older versions of the document may lie beside it. They are not what is signed.
         const bool inside = path.compare(0, folder.size(), folder) == 0;
@@ -121,53 +77,48 @@ std::vector<ofd_saved_part> Signing::coveredParts(std::vector<ofd_saved_part> pa
     return parts;
 }
 
-int Signing::addReference(const std::string &path, const std::string &digest)
+int addReferences(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const ofd_sign_request &request,
+    const ofd_signature_entry &entry, const std::string &method, ofd_xml *info)
 {
-    ofd_xml *reference = kw_xml_append_child(
-        ctx, references, "Reference", kw_xml_new_attribute(ctx, "FileRef", path.c_str()));
-    const auto bytes = reinterpret_cast<const unsigned char *>(digest.data());
-    ofd_xml *value = kw_xml_append_child(ctx, reference, "CheckValue", nullptr);
-    const std::string text = base64_standard_encode(bytes, digest.size());
-    return kw_xml_set_text(ctx, value, text.c_str()) ? int(OFD_ERROR_RESOURCE) : 0;
-}
-
-int Signing::addReferences()
-{
-    references = kw_xml_append_child(
-        ctx, info, "References", kw_xml_new_attribute(ctx, "CheckMethod", digestMethod.c_str()));
+    ofd_xml *references = kw_xml_append_child(
+        ctx, info, "References", kw_xml_new_attribute(ctx, "CheckMethod", method.c_str()));
     // These get their new content only once all is signed.
-    std::vector<std::pair<std::string, std::string>> coming = { { entry.list_path, bytesOf(entry.list) } };
+    std::map<std::string, std::string> coming = { { entry.list_path, bytesOf(ctx, entry.list) } };
     if (entry.ofd)
-        coming.emplace_back(ofdPath, bytesOf(entry.ofd));
+        coming[ofdPath] = bytesOf(ctx, entry.ofd);
     std::vector<ofd_saved_part> parts = ofd_list_parts(ctx, doc);
-    ofd_digest_ahead(ctx, doc, digestMethod, parts); // nearly all are covered
-    std::string digest;
-    int code = 0;
-    for (const ofd_saved_part &part : coveredParts(std::move(parts))) {
-        const std::string path = part.path();
-        const auto isIt = [&path](const auto &part) { return part.first == path; };
-        const auto found = std::find_if(coming.begin(), coming.end(), isIt);
-        code = found != coming.end()
-            ? ofd_digest_bytes(provider, digestMethod, der_from(found->second), &digest)
-            : ofd_digest_part(ctx, doc, provider, digestMethod, part, &digest);
-        code = code ? code : addReference(path, digest);
-        if (code)
-            return code;
-    }
+    ofd_digest_ahead(ctx, doc, method, parts); // nearly all are covered
+    const oes_params *params = provider->table ? provider->table->params : nullptr;
+    parts = coveredParts(
+        ctx, doc, std::move(parts), entry.list_path, request.plain || (params && params->closed_seal));
     if (!request.plain) {
-        code = ofd_digest_bytes(provider, digestMethod, der_from(request.seal), &digest);
-        code = code ? code : addReference(entry.folder + "Seal.esl", digest);
+        coming[entry.folder + "Seal.esl"] = request.seal;
+        parts.push_back({ entry.folder + "Seal.esl", nullptr });
     }
-    return code;
+    for (const ofd_saved_part &part : parts) {
+        const std::string path = part.path();
+        const auto found = coming.find(path);
+        std::string digest;
+        if (const int code = found != coming.end()
+                ? ofd_digest_bytes(provider, method, der_from(found->second), &digest)
+                : ofd_digest_part(ctx, doc, provider, method, part, &digest))
+            return code;
+        ofd_xml *reference = kw_xml_append_child(
+            ctx, references, "Reference", kw_xml_new_attribute(ctx, "FileRef", path.c_str()));
+        const std::string text = base64_standard_encode(der_from(digest).data, digest.size());
+        if (kw_xml_set_text(ctx, kw_xml_append_child(ctx, reference, "CheckValue", nullptr), text.c_str()))
+            return OFD_ERROR_RESOURCE;
+    }
+    return 0;
 }
 
-void Signing::addStamps()
+void addStamps(fz_context *ctx, const ofd_sign_request &request, int signature, ofd_xml *info)
 {
     const auto boxText = [](const ofd_box &box) { return ofd_numbers_text({ box.x, box.y, box.w, box.h }); };
     int number = 0;
     for (const ofd_page_signature &stamp : request.stamps) {
         // No two may have the same in one file. Who reads a number finds the signature's in each: "3", "3_2".
-        const std::string id = std::to_string(entry.id) + (++number > 1 ? "_" + std::to_string(number) : "");
+        const std::string id = std::to_string(signature) + (++number > 1 ? "_" + std::to_string(number) : "");
         ofd_xml *node = kw_xml_append_child(ctx, info, "StampAnnot",
             kw_xml_new_attribute_list(ctx, 3, "PageRef", std::to_string(stamp.page_id).c_str(), "ID",
                 id.c_str(), "Boundary", boxText(stamp.box).c_str()));
@@ -176,55 +127,50 @@ void Signing::addStamps()
     }
 }
 
-int Signing::describe()
+int sign(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const ofd_sign_request &request,
+    ofd_signature_entry &entry)
 {
-    entry.root = ofd_new_root(ctx, "Signature");
-    info = kw_xml_append_child(ctx, entry.root, "SignedInfo", nullptr);
-    ofd_provider_info maker;
-    if (provider->info(&maker) == 0)
-        kw_xml_append_child(ctx, info, "Provider",
-            kw_xml_new_attribute_list(ctx, 3, "ProviderName", maker.name.c_str(), "Company",
-                maker.company.c_str(), "Version", maker.version.c_str()));
+    std::string digestMethod, signMethod, time, digest, value, id;
     int code = provider->sign_method(&signMethod);
     code = code ? code : provider->digest_method(&digestMethod);
     if (code)
         return code;
     if (provider->sign_time(&time) != 0)
         time = der_time_text(::time(nullptr));
-    add(info, "SignatureMethod", signMethod);
-    add(info, "SignatureDateTime", time);
-    code = addReferences();
+    entry.root = ofd_new_root(ctx, "Signature");
+    ofd_xml *info = kw_xml_append_child(ctx, entry.root, "SignedInfo", nullptr);
+    ofd_provider_info maker;
+    if (provider->info(&maker) == 0)
+        kw_xml_append_child(ctx, info, "Provider",
+            kw_xml_new_attribute_list(ctx, 3, "ProviderName", maker.name.c_str(), "Company",
+                maker.company.c_str(), "Version", maker.version.c_str()));
+    ofd_set_child_text(ctx, info, "SignatureMethod", signMethod.c_str());
+    ofd_set_child_text(ctx, info, "SignatureDateTime", time.c_str());
+    code = addReferences(ctx, doc, provider, request, entry, digestMethod, info);
     if (code)
         return code;
     if (!request.annot)
-        addStamps();
+        addStamps(ctx, request, entry.id, info);
     if (!request.plain)
-        add(kw_xml_append_child(ctx, info, "Seal", nullptr), "BaseLoc", "Seal.esl");
-    return add(entry.root, "SignedValue", "SignedValue.dat") ? 0 : int(OFD_ERROR_RESOURCE);
-}
+        ofd_set_child_text(ctx, kw_xml_append_child(ctx, info, "Seal", nullptr), "BaseLoc", "Seal.esl");
+    ofd_set_child_text(ctx, entry.root, "SignedValue", "SignedValue.dat");
 
-int Signing::run()
-{
-    int code = describe();
-    if (code)
-        return code;
-    const std::string xml = bytesOf(entry.root);
-    if (xml.empty())
-        return OFD_ERROR_RESOURCE;
-    std::string digest, value;
-    code = ofd_digest_bytes(provider, digestMethod, der_from(xml), &digest);
-    if (code)
-        return code;
-    code = request.plain ? provider->raw_sign(request.seal_id, property(), digest, &value)
-                         : provider->sign(request.seal_id, property(), digest, signMethod, time, &value);
+    const std::string xml = bytesOf(ctx, entry.root);
+    ofd_get_doc_info(ctx, doc, "DocID", &id);
+    const std::string property = ofd_signing_property(id, request.document_name, entry.path);
+    code = xml.empty() ? int(OFD_ERROR_RESOURCE)
+                       : ofd_digest_bytes(provider, digestMethod, der_from(xml), &digest);
+    code = code         ? code
+        : request.plain ? provider->raw_sign(request.seal_id, property, digest, &value)
+                        : provider->sign(request.seal_id, property, digest, signMethod, time, &value);
     if (code)
         return code;
     const der_bytes signedDigest = ses_find_digest(der_from(value));
-    const bool isOther = signedDigest && !(signedDigest == der_from(digest));
     ofd_signature_files made;
     made.seal = request.seal;
     made.signed_value = value;
-    if (request.plain ? isOther : ofd_judge_value(made, digest) == VALUE_WRONG) {
+    if (request.plain ? signedDigest && !(signedDigest == der_from(digest))
+                      : ofd_judge_value(made, digest) == VALUE_WRONG) {
         provider->message = "签章组件返回的签名值无效";
         return SIGN_PROVIDER_FAILED;
     }
@@ -250,10 +196,8 @@ public:
     {
         if (!entry)
             return;
-        newList = !fz_xml_find_down(annot->element, "Parameters");
         list = ofd_ensure_element(ctx, annot->element, "Parameters");
         parameter = kw_xml_find_child_by_attribute(list, "Name", "SignRef");
-        newParameter = !parameter;
         if (!parameter)
             parameter = kw_xml_append_child(
                 ctx, list, "Parameter", kw_xml_new_attribute(ctx, "Name", "SignRef"));
@@ -264,12 +208,9 @@ public:
     ~AnnotReference()
     {
         if (entry && !kept) {
-            if (newList)
-                kw_xml_remove(ctx, list);
-            else if (newParameter)
-                kw_xml_remove(ctx, parameter);
-            else
-                kw_xml_set_text(ctx, parameter, before.c_str());
+            kw_xml_set_text(ctx, parameter, before.c_str());
+            if (before.empty())
+                kw_xml_remove(ctx, fz_xml_next(fz_xml_down(list)) ? parameter : list);
             entry->state = state;
         }
         ofd_drop_entry(ctx, entry);
@@ -283,7 +224,6 @@ private:
     ofd_entry *entry;
     int state;
     ofd_xml *list = nullptr, *parameter = nullptr;
-    bool newList = false, newParameter = false;
     std::string before;
 };
 
@@ -299,37 +239,18 @@ int ofd_sign(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const o
         provider->message = "没有找到可签章页";
         return OFD_ERROR_GENERIC;
     }
-    Signing signing(ctx, doc, provider, request);
-    const int state = signing.state() ? signing.state() : whyNotNamed(ctx, doc, request.annot);
+    ofd_signature_entry entry(ctx, doc, request.plain);
+    const int state = entry.state() ? entry.state() : whyNotNamed(ctx, doc, request.annot);
     if (const char *refusal = ofd_signing_refusal(state))
         provider->message = refusal;
     if (state)
         return state;
     ofd_delete_unused_parts(ctx, doc); // saving would change what is signed
     ofd_part_versions(ctx, doc);
-    AnnotReference reference(ctx, request.annot, signing.id());
-    const int code = signing.run();
+    AnnotReference reference(ctx, request.annot, entry.id);
+    const int code = sign(ctx, doc, provider, request, entry);
     reference.kept = code == 0;
     if (reference.kept && request.annot)
         ofd_stamp_by_annot(ctx, request.annot);
     return code;
-}
-
-int ofd_sign_part(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &cert_id,
-    ofd_entry *entry, const char *signed_value_path)
-{
-    fz_buffer *buffer = entry ? ofd_entry_to_buffer(ctx, doc, entry) : nullptr;
-    if (!buffer)
-        return OFD_ERROR_ARGUMENT;
-    unsigned char *data = nullptr;
-    const size_t length = fz_buffer_storage(ctx, buffer, &data);
-    std::string digest, value;
-    int code = ofd_digest_bytes(provider, sm3_oid, { data, length }, &digest);
-    fz_drop_buffer(ctx, buffer);
-    code = code ? code : provider->raw_sign(cert_id, "", digest, &value);
-    if (code)
-        return code;
-    ofd_entry *signedValue = ofd_put_entry(ctx, doc, nullptr, signed_value_path, ofd_new_bytes(ctx, value));
-    ofd_drop_entry(ctx, signedValue);
-    return signedValue ? 0 : int(OFD_ERROR_RESOURCE);
 }

@@ -7,12 +7,12 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
+#include "engine/ofd/sign/verify.h"
 #include "engine/ofd/sign/parts.h"
 
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
-#include <string_view>
 #include <strings.h>
 #include <unordered_set>
 
@@ -49,55 +49,12 @@ void ofd_read_stamps(ofd_xml *signature_xml, ofd_signature *signature)
     }
 }
 
-// Number of "<" with that character behind it, which is rare in these long parts.
-static int countTags(std::string_view text, char sign)
-{
-    int count = 0;
-    for (size_t at = text.find(sign); at != std::string_view::npos; at = text.find(sign, at + 1))
-        count += at > 0 && text[at - 1] == '<';
-    return count;
-}
-
-// Where a signature shows is said behind the list of what it protects, which may name thousands of parts: the
-// part is read without it. Null where it could be something else than it seems.
-static ofd_xml *parseWithoutReferences(fz_context *ctx, std::string_view text)
-{
-    const std::string_view name = "References";
-    const size_t first = text.find(name), last = text.rfind(name), begin = text.rfind('<', first);
-    const size_t close = last == std::string_view::npos ? last : text.rfind('<', last);
-    const size_t end = last == std::string_view::npos ? last : text.find('>', last);
-    const bool sure = end != std::string_view::npos && close != std::string_view::npos
-        && text[close + 1] == '/' && begin < close && text[begin + 1] != '/' && countTags(text, '!') == 0
-        && countTags(text, '?') < 2 && text.substr(0, close).find(name, first + 1) == std::string_view::npos;
-    if (!sure)
-        return nullptr;
-    const std::string rest = std::string(text.substr(0, begin)) + std::string(text.substr(end + 1));
-    return ofd_parse_bytes(ctx, reinterpret_cast<const unsigned char *>(rest.data()), rest.size());
-}
-
-static void readStampsQuickly(fz_context *ctx, ofd_document *doc, ofd_signature *signature)
-{
-    const char *path = signature->path.c_str();
-    fz_buffer *bytes = ofd_cache_has_entry(doc, path) ? nullptr : ofd_read_archive_part(ctx, doc, path);
-    unsigned char *data = nullptr;
-    const size_t length = bytes ? fz_buffer_storage(ctx, bytes, &data) : 0;
-    ofd_xml *root = length ? parseWithoutReferences(ctx, { reinterpret_cast<char *>(data), length })
-                           : nullptr;
-    fz_drop_buffer(ctx, bytes);
-    ofd_entry *entry = root ? nullptr : ofd_read_entry(ctx, doc, path);
-    ofd_read_stamps(root ? root : entry ? entry->xml : nullptr, signature);
-    kw_drop_xml_tree(ctx, root);
-    ofd_drop_entry(ctx, entry);
-}
-
 // Nobody signs the list, so its word alone does not make a seal disappear from the pages.
 static bool isPlain(fz_context *ctx, ofd_document *doc, const char *type, const std::string &path)
 {
     ofd_signature_files files;
-    if (!type || strncasecmp(type, "Sign", 4) != 0)
-        return false;
-    ofd_read_signature_files(ctx, doc, path, &files);
-    return !ses_find_seal(der_from(files.signed_value)).size;
+    return type && strncasecmp(type, "Sign", 4) == 0
+        && (ofd_read_signature_files(ctx, doc, path, &files) || !ses_find_seal(der_from(files.signed_value)));
 }
 
 std::string ofd_listed_signature(
@@ -135,8 +92,10 @@ void ofd_parse_signatures_xml(fz_context *ctx, ofd_document *doc, const char *pa
         signature->id = ofd_signature_number(fz_xml_att(node, "ID"));
         signature->path = place;
         signature->plain = isPlain(ctx, doc, fz_xml_att(node, "Type"), place);
-        if (!signature->plain) // it vouches for no picture
-            readStampsQuickly(ctx, doc, signature);
+        ofd_entry *entry = signature->plain ? nullptr : ofd_read_entry(ctx, doc, place.c_str());
+        if (entry) // a plain one vouches for no picture
+            ofd_read_stamps(entry->xml, signature);
+        ofd_drop_entry(ctx, entry);
         doc->signatures.push_back(signature);
     }
     ofd_drop_entry(ctx, list);
@@ -164,24 +123,6 @@ int ofd_signature_number(const char *id)
 
 // ---- stamps ----
 
-// Anybody could add an annotation that calls itself the seal.
-static bool coversAnnots(fz_context *ctx, const ofd_page *page, const ofd_signature *signature)
-{
-    const std::string &path = page->annotation_path;
-    const std::string name = path.empty() ? path : ofd_part_name(page->doc, path);
-    ofd_entry *entry = ofd_read_entry(ctx, page->doc, signature->path.c_str());
-    ofd_xml *info = entry ? fz_xml_find_down(entry->xml, "SignedInfo") : nullptr;
-    ofd_xml *node = fz_xml_find_down(fz_xml_find_down(info, "References"), "Reference");
-    const auto names = [&](const char *file) {
-        return file && !name.empty()
-            && ofd_part_name(page->doc, ofd_referenced_part(ctx, page->doc, signature->path, file)) == name;
-    };
-    while (node && !names(fz_xml_att(node, "FileRef")))
-        node = fz_xml_find_next(node, "Reference");
-    ofd_drop_entry(ctx, entry);
-    return node;
-}
-
 bool ofd_is_named_by(const ofd_signature *signature, const ofd_annot *annot)
 {
     const char *reference = ofd_annot_get_parameter(annot, "SignRef");
@@ -193,7 +134,8 @@ void ofd_stamp_by_annot(fz_context *ctx, const ofd_annot *annot)
     const ofd_page *page = annot->page;
     for (ofd_signature *signature : page->doc->signatures) {
         if (signature->plain || !signature->stamps.empty() || !ofd_is_named_by(signature, annot)
-            || !coversAnnots(ctx, page, signature))
+            || !ofd_names_part(
+                ctx, page->doc, signature, page->annotation_path)) // anybody could call it the seal
             continue;
         fz_rect rect = ofd_annot_get_boundary(annot, true);
         if (fz_is_empty_rect(rect))
@@ -254,16 +196,8 @@ int ofd_read_signature_files(
     fz_context *ctx, ofd_document *doc, const std::string &path, ofd_signature_files *files)
 {
     ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
-    const int code = ofd_read_signature_files(ctx, doc, entry, files);
-    ofd_drop_entry(ctx, entry);
-    return code;
-}
-
-int ofd_read_signature_files(fz_context *ctx, ofd_document *doc, ofd_entry *entry, ofd_signature_files *files)
-{
     if (!entry)
         return OFD_ERROR_NO_PART;
-    const std::string &path = entry->path;
     const std::string folder = ofd_path_folder(path);
     ofd_xml *info = fz_xml_find_down(entry->xml, "SignedInfo");
     const char *sealName = kw_xml_get_text(fz_xml_find_down(fz_xml_find_down(info, "Seal"), "BaseLoc"));
@@ -275,6 +209,7 @@ int ofd_read_signature_files(fz_context *ctx, ofd_document *doc, ofd_entry *entr
         files->signed_value_path = ofd_part_path(ctx, doc, folder, valueName);
     if (sealName)
         files->seal_path = ofd_part_path(ctx, doc, folder, sealName);
+    ofd_drop_entry(ctx, entry);
     files->signed_value = ofd_read_part(ctx, doc, files->signed_value_path);
     files->seal = ofd_read_part(ctx, doc, files->seal_path);
     if (files->seal.empty()) // some programs leave the element away, or the file

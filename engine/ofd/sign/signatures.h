@@ -95,8 +95,6 @@ std::string ofd_check_method(ofd_xml *references);
 // 0, or OFD_ERROR_NO_PART without Signature.xml.
 int ofd_read_signature_files(
     fz_context *ctx, ofd_document *doc, const std::string &path, ofd_signature_files *files);
-int ofd_read_signature_files(
-    fz_context *ctx, ofd_document *doc, ofd_entry *signature_xml, ofd_signature_files *files);
 
 // Name, company and version of the provider that signed, as Signature.xml has them.
 const ofd_provider_info &ofd_sign_provider(fz_context *ctx, ofd_document *doc, ofd_signature *signature);

@@ -3,7 +3,6 @@
 #include "crypto/algorithm.h"
 #include "crypto/digest.h"
 #include "crypto/signed_data.h"
-#include "crypto/timestamp.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
@@ -14,9 +13,6 @@
 #include "engine/table/kwpw_ops.h"
 
 #include <algorithm>
-
-// The table hands them on under its own names.
-static_assert(int(SES_UNSUPPORTED) == KWPW_UNKNOWN_FORMAT && int(SES_OTHER_DATA) == KWPW_OTHER_DATA);
 
 int ofd_conclude(fz_context *ctx, ofd_signature *signature)
 {
@@ -30,9 +26,54 @@ int ofd_conclude(fz_context *ctx, ofd_signature *signature)
     return code;
 }
 
+// ---- who signed ----
+
+int ofd_judge_timestamp(ofd_provider *provider, int state, const timestamp_info &stamp)
+{
+    const int authority = state == SES_VALID
+        ? provider->judge_certificate(stamp.authority, stamp.carried, signing_time(stamp.time, stamp.time))
+              .code
+        : int(SIGNER_TRUSTED);
+    if (state == SES_UNSUPPORTED || authority == SIGN_UNKNOWN_SIGNER)
+        return KWPW_TIMESTAMP_UNCONFIRMED;
+    return authority == SIGNER_TRUSTED ? state : int(SES_UNTRUSTED);
+}
+
+void ofd_judge_signer(
+    ofd_provider *provider, const kw_pdf_value_info &info, int64_t since, ofd_signature *signature)
+{
+    int64_t stated = info.time;
+    if (!stated && !der_parse_time(signature->time, &stated)) // that beside the value, which is signed, too
+        stated = time(nullptr);
+    const bool isStamped = info.timestamp.time
+        && ofd_judge_timestamp(provider, info.timestamp_state, info.timestamp) == SES_VALID;
+    const int64_t stamped = isStamped ? info.timestamp.time : 0;
+    kw_findings found;
+    provider->judge_signer(info.signer, info.carried,
+        stamped ? signing_time(stamped, stamped) : signing_time(stated, since), stated, &found);
+    for (kw_found &one : found) {
+        if (kw_is_wrong(one.code) && trust_ended_between(der_from(info.signer), stated, stamped))
+            one.rule += std::string("。") + trust_stamped_later;
+        if (info.is_timestamp && one.code == SIGN_UNKNOWN_SIGNER) // that says nothing of who signed
+            one = { UNKNOWN_CLOCK };
+        if (info.is_timestamp && one.code == SIGNER_TRUSTED)
+            one = { STAMPED };
+        signature->findings.push_back(one);
+    }
+}
+
 // ---- the signed value ----
 
-int ofd_match_signed_value(const ofd_signature_files &files, const std::string &digest)
+static int readValue(const ofd_signature_files &files, const std::string &data, kw_pdf_value_info *info)
+{
+    const der_bytes value = der_from(files.signed_value);
+    return kw_pdf_value_verify(ses_find_seal(value).size ? "GM.sm2seal" : "adbe.pkcs7.detached", value,
+        source_of(der_from(data)), {}, info);
+}
+
+// What can be told of a seal's value without asking whom to trust: whether it belongs to its Signature.xml,
+// whose digest is given, and to the seal beside it, and who has made it.
+static int checkSealed(const ofd_signature_files &files, const std::string &digest)
 {
     const der_bytes bytes = der_from(files.signed_value), sealed = ses_find_seal(bytes),
                     hash = ses_find_digest(bytes);
@@ -41,37 +82,30 @@ int ofd_match_signed_value(const ofd_signature_files &files, const std::string &
     if (hash && !(hash == der_from(digest)))
         return SES_OTHER_DATA;
     ses_signature value; // what cannot be read whole may say something else to others
-    return sealed.size && hash && ses_read_signature(bytes, &value) ? 0 : int(SES_MALFORMED);
+    if (!sealed.size || !hash || !ses_read_signature(bytes, &value))
+        return SES_MALFORMED;
+    const int code = ses_verify(value, der_from(digest));
+    return code == SES_MALFORMED ? int(SES_UNSUPPORTED) : code; // certificates of an unknown kind
 }
 
-// Whoever names a digest that nobody knows could have a published value vouch for anything.
+static bool isOfAnotherTime(int code) { return code == SES_EXPIRED || code == SES_OUTSIDE_PERIOD; }
+
+// Whoever names a digest that nobody knows could have a published value vouch for anything: by one that is
+// known.
 static std::string digestAsStated(const std::string &xml, der_bytes stated)
 {
-    for (const algorithm &row : algorithms()) {
-        const std::string digest = row.key ? "" : digest_of(row.oid, der_from(xml));
-        if (!digest.empty() && der_from(digest) == stated)
+    for (const algorithm &row : algorithms())
+        if (std::string digest = row.key ? "" : digest_of(row.oid, der_from(xml)); der_from(digest) == stated)
             return digest;
-    }
     return {};
 }
 
 ofd_value_state ofd_judge_value(const ofd_signature_files &files, const std::string &digest)
 {
-    if (ofd_match_signed_value(files, digest))
-        return VALUE_WRONG;
-    ses_signature value;
-    ses_read_signature(der_from(files.signed_value), &value);
-    switch (ses_verify(value, der_from(digest))) {
-    case SES_VALID:
-    case SES_EXPIRED:
-    case SES_OUTSIDE_PERIOD:
-        return VALUE_SOUND;
-    case SES_MALFORMED:
-    case SES_UNSUPPORTED:
-        return VALUE_UNKNOWN;
-    default:
-        return VALUE_WRONG;
-    }
+    const int code = checkSealed(files, digest);
+    return code == SES_UNSUPPORTED       ? VALUE_UNKNOWN
+        : code && !isOfAnotherTime(code) ? VALUE_WRONG
+                                         : VALUE_SOUND;
 }
 
 ofd_value_state ofd_judge_value(
@@ -79,15 +113,10 @@ ofd_value_state ofd_judge_value(
 {
     if (files.signed_value_path.empty())
         return VALUE_MISSING;
-    ofd_provider none(nullptr);
-    std::string digest;
-    const int code = ofd_digest_part(
-        ctx, doc, &none, files.check_method, ofd_find_saved_part(doc, signature.path), &digest);
-    if (code != SIGN_PROVIDER_FAILED)
-        return code ? VALUE_WRONG : ofd_judge_value(files, digest);
-    digest = digestAsStated(
+    const std::string digest = digestAsStated(
         ofd_read_part(ctx, doc, signature.path), ses_find_digest(der_from(files.signed_value)));
-    return digest.empty() || ofd_judge_value(files, digest) == VALUE_WRONG ? VALUE_WRONG : VALUE_UNKNOWN;
+    const ofd_value_state state = digest.empty() ? VALUE_WRONG : ofd_judge_value(files, digest);
+    return state == VALUE_SOUND && !digest_method(files.check_method) ? VALUE_UNKNOWN : state;
 }
 
 // A provider that overlooks the digest would let a signature pass for every document.
@@ -100,40 +129,21 @@ static int verifyPlainValue(ofd_provider *provider, const std::string &digest, c
     return other ? int(SES_OTHER_DATA) : code;
 }
 
-// Other programs sign the file itself, of which the provider knows the digest alone.
-static bool signsFile(const signed_message &message, const std::string &file)
-{
-    return message.signers.size() == 1
-        && signed_message_verify(message, message.signers.front(), source_of(der_from(file)));
-}
-
 static void judgePlainValue(ofd_provider *provider, const std::string &digest, const std::string &file,
-    const std::string &value, kw_findings *found)
+    const ofd_signature_files &files, ofd_signature *signature)
 {
-    const int code = verifyPlainValue(provider, digest, value);
-    signed_message message;
-    if (!signed_message_read(der_from(value), &message)) {
-        found->push_back({ code, provider->message });
+    const int code = verifyPlainValue(provider, digest, files.signed_value);
+    const std::string words = provider->message;
+    kw_pdf_value_info info;
+    // Other programs sign the file itself, of which the provider knows the digest alone.
+    const int own = readValue(files, file, &info);
+    if (kw_is_wrong(code) && !provider->refuses_signer && (own == SES_VALID || own == SES_UNTRUSTED)) {
+        ofd_judge_signer(provider, info, 0, signature);
         return;
     }
-    const message_signer &signer = message.signers.front();
-    const x509_ptr certificate = signed_message_certificate(message, signer);
-    const int64_t stated = message_signing_time(signer);
-    if (!kw_is_wrong(code) || provider->refuses_signer || !signsFile(message, file)) {
-        if (code)
-            found->push_back({ code, provider->message });
-        provider->look_again(x509_write(certificate.get()), stated, found);
-        return;
-    }
-    if (!x509_is_for_signing(certificate.get()))
-        found->push_back({ SES_UNTRUSTED });
-    timestamp_info stamp;
-    const der_bytes token = message_timestamp(signer);
-    const int state = token ? timestamp_verify(token, signer.signature, &stamp, stated) : 1;
-    const bool proven = ofd_judge_timestamp(provider, state, stamp) == SES_VALID;
-    provider->judge_signer(x509_write(certificate.get()), signed_message_certificates(message),
-        proven ? signing_time(stamp.time, stamp.time) : signing_time(stated ? stated : ::time(nullptr)),
-        stated, found);
+    if (code)
+        signature->findings.push_back({ code, words });
+    provider->look_again(info.signer, info.time, &signature->findings);
 }
 
 static void judgeSealedValue(ofd_provider *provider, const std::string &digest,
@@ -147,47 +157,34 @@ static void judgeSealedValue(ofd_provider *provider, const std::string &digest,
         method.empty() ? sm2_with_sm3 : method, time, files.signed_value, online);
     if (code)
         found->push_back({ code, provider->message });
-    if (kw_is_wrong(code))
-        return;
     // A provider that overlooks the rest would let a signature pass for every document, or with another
-    // picture.
-    const int other = ofd_match_signed_value(files, digest),
-              fault = code == SIGN_UNKNOWN_SIGNER ? ses_verify(value, der_from(digest)) : int(SES_VALID);
-    if (other || fault == SES_EXPIRED || fault == SES_OUTSIDE_PERIOD)
-        found->push_back({ other ? other : fault });
+    // picture. Of times it may know more.
+    const int own = kw_is_wrong(code) ? int(SES_VALID) : checkSealed(files, digest);
+    if (own != SES_VALID && own != SES_UNSUPPORTED && (!isOfAnotherTime(own) || code == SIGN_UNKNOWN_SIGNER))
+        found->push_back({ own });
     provider->look_again(value.signer.text(), value.time, found);
 }
 
-static void judgeValue(fz_context *ctx, ofd_document *doc, ofd_provider *provider,
-    const ofd_signature &signature, const ofd_signature_files &files, int online, kw_findings *found)
+static void judgeValue(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature,
+    const ofd_signature_files &files, int online)
 {
+    kw_findings *found = &signature->findings;
     std::string digest;
     const int code = files.signed_value_path.empty() ? int(NO_SIGNED_VALUE)
-        : files.signed_value.empty() || (!signature.plain && files.seal.empty())
+        : files.signed_value.empty() || (!signature->plain && files.seal.empty())
         ? int(OFD_ERROR_NO_PART)
         : ofd_digest_part(
-            ctx, doc, provider, files.check_method, ofd_find_saved_part(doc, signature.path), &digest);
+            ctx, doc, provider, files.check_method, ofd_find_saved_part(doc, signature->path), &digest);
     if (code) // the digest may be one that nobody here knows
         found->push_back({ code == SIGN_PROVIDER_FAILED ? int(SES_UNSUPPORTED) : code });
-    else if (!signature.plain)
+    else if (!signature->plain)
         judgeSealedValue(provider, digest, files, online, found);
     else
-        judgePlainValue(provider, digest, ofd_read_part(ctx, doc, signature.path), files.signed_value, found);
+        judgePlainValue(provider, digest, ofd_read_part(ctx, doc, signature->path), files, signature);
     // No page shows a seal that is wrong in itself, whatever its provider says or nobody here knows.
-    if (!signature.plain && !kw_any_wrong(*found)
-        && ofd_judge_value(ctx, doc, signature, files) == VALUE_WRONG)
+    if (!signature->plain && code && !kw_any_wrong(*found)
+        && ofd_judge_value(ctx, doc, *signature, files) == VALUE_WRONG)
         found->push_back({ SES_BAD_SIGNATURE });
-}
-
-static bool isWeak(const ofd_signature_files &files, const ofd_covered_parts &covered)
-{
-    ses_signature value;
-    signed_message message;
-    const der_bytes bytes = der_from(files.signed_value);
-    return covered.begin()->second.size() < strong_digest_size
-        || (ses_read_signature(bytes, &value) ? ses_is_weak(value)
-                                              : signed_message_read(bytes, &message)
-                    && signed_message_is_weak(message, message.signers.front()));
 }
 
 static void judgeLooks(
@@ -214,84 +211,62 @@ static void judgeLooks(
 // Nothing speaks against it but what the signer's check leaves open.
 static bool isOpen(const kw_findings &found)
 {
-    return std::all_of(found.begin(), found.end(),
-        [](const kw_found &each) { return each.code == SIGN_UNKNOWN_SIGNER || each.code == SIGN_IN_DOUBT; });
+    return std::all_of(found.begin(), found.end(), [](const kw_found &each) {
+        return each.code == SIGN_UNKNOWN_SIGNER || each.code == SIGN_IN_DOUBT || each.code == SIGNER_TRUSTED;
+    });
 }
 
 static void verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature,
-    const ofd_signature_files &files, ofd_xml *signature_xml, int online)
+    const ofd_signature_files &files, int online)
 {
     kw_findings *found = &signature->findings;
     ofd_covered_parts covered;
-    ofd_check_references(ctx, doc, provider, signature->path,
-        fz_xml_find_down(fz_xml_find_down(signature_xml, "SignedInfo"), "References"), &covered, found);
-    judgeValue(ctx, doc, provider, *signature, files, online, found);
-    signature->by_stranger = isOpen(*found) && !found->empty();
+    ofd_check_references(ctx, doc, provider, signature->path, &covered, found);
+    judgeValue(ctx, doc, provider, signature, files, online);
+    std::string words;
+    signature->by_stranger = isOpen(*found) && kw_judge(found, &words);
     if (!isOpen(*found))
         return;
     ofd_judge_coverage(ctx, doc, covered, signature);
     if (!kw_any_wrong(*found))
         judgeLooks(ctx, doc, signature, files);
-    if (isWeak(files, covered))
+    kw_pdf_value_info info;
+    readValue(files, "", &info);
+    if (info.weak_digest || covered.begin()->second.size() < strong_digest_size)
         found->push_back({ WEAK_DIGEST });
 }
 
 // ---- what the value says ----
 
-int ofd_judge_timestamp(ofd_provider *provider, int state, const timestamp_info &stamp)
+void ofd_keep_value(ofd_provider *provider, const kw_pdf_value_info &info, ofd_signature *signature)
 {
-    std::string words;
-    const int authority = state == SES_VALID ? provider->check_certificate(
-                              stamp.authority, stamp.carried, signing_time(stamp.time, stamp.time), &words)
-                                             : 0;
-    if (state == SES_UNSUPPORTED || authority == SIGN_UNKNOWN_SIGNER)
-        return KWPW_TIMESTAMP_UNCONFIRMED;
-    return authority ? int(SES_UNTRUSTED) : state;
+    if (info.time)
+        signature->time = der_time_as_known(info.time, info.zoned);
+    signature->signer = info.signer;
+    signature->timestamp_state = ofd_judge_timestamp(provider, info.timestamp_state, info.timestamp);
+    signature->timestamp_authority = info.timestamp.authority;
+    signature->timestamp_time = info.timestamp.time;
 }
 
-static void readTimestamp(ofd_provider *provider, der_bytes token, der_bytes signature_value,
-    int64_t signed_at, ofd_signature *signature)
+static void describe(ofd_provider *provider, const ofd_signature_files &files, ofd_signature *signature)
 {
-    timestamp_info stamp;
-    const int state = token.size ? timestamp_verify(token, signature_value, &stamp, signed_at) : 1;
-    signature->timestamp_state = ofd_judge_timestamp(provider, state, stamp);
-    signature->timestamp_authority = stamp.authority;
-    signature->timestamp_time = stamp.time;
-}
-
-void ofd_describe_signature(
-    ofd_provider *provider, const ofd_signature_files &files, ofd_signature *signature)
-{
-    const der_bytes bytes = der_from(files.signed_value);
-    ses_signature value;
-    signed_message message;
-    signature->timestamp_state = 1;
     if (signature->plain) // else the seal tells it
         signature->seal.method = files.sign_method;
     int64_t stated = 0; // where the value has no time of its own
     bool zoned = true;
     signature->time = der_parse_time(files.date_time, &stated, &zoned) ? der_time_as_known(stated, zoned)
                                                                        : "";
-    if (ses_read_signature(bytes, &value)) {
-        signature->time = der_time_as_known(value.time, value.zoned);
-        signature->signer = value.signer.text();
-        readTimestamp(provider, value.timestamp, value.signature, value.time, signature);
-    } else if (signed_message_read(bytes, &message)) {
-        const message_signer &signer = message.signers.front();
-        int64_t time = message_signing_time(signer);
-        if (time || timestamp_read_time(bytes, &time)) // a PDF document may be stamped itself
-            signature->time = der_time_text(time);
-        signature->signer = x509_write(signed_message_certificate(message, signer).get());
-    }
+    kw_pdf_value_info info;
+    readValue(files, "", &info);
+    ofd_keep_value(provider, info, signature);
 }
 
 int ofd_sign_load_info(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature)
 {
     ofd_signature_files files;
-    const int code = ofd_read_signature_files(ctx, doc, signature->path, &files);
-    if (code)
+    if (const int code = ofd_read_signature_files(ctx, doc, signature->path, &files))
         return code;
-    ofd_describe_signature(provider, files, signature);
+    describe(provider, files, signature);
     return files.seal.empty() ? int(OFD_ERROR_NO_PART) : provider->seal_info(files.seal, &signature->seal);
 }
 
@@ -303,14 +278,12 @@ int ofd_verify_signature(
     signature->coverage_known = false;
     signature->open_annotations.clear();
     ofd_signature_files files;
-    ofd_entry *entry = doc->progressive ? nullptr : ofd_read_entry(ctx, doc, signature->path.c_str());
     if (const int code = doc->progressive ? int(OFD_ERROR_TRY_LATER)
-                                          : ofd_read_signature_files(ctx, doc, entry, &files))
+                                          : ofd_read_signature_files(ctx, doc, signature->path, &files))
         signature->findings.push_back({ code });
     else
-        verify(ctx, doc, provider, signature, files, entry->xml, online);
-    ofd_drop_entry(ctx, entry);
-    ofd_describe_signature(provider, files, signature);
+        verify(ctx, doc, provider, signature, files, online);
+    describe(provider, files, signature);
     if (!signature->plain && signature->seal.id.empty() && !files.seal.empty())
         provider->seal_info(files.seal, &signature->seal);
     return ofd_conclude(ctx, signature);

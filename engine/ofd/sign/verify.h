@@ -2,8 +2,9 @@
 #ifndef ENGINE_OFD_SIGN_VERIFY_H
 #define ENGINE_OFD_SIGN_VERIFY_H
 
-#include "crypto/timestamp.h"
-#include "engine/ofd/sign/coverage.h"
+#include "crypto/pdf_value.h"
+#include "engine/ofd/read/sealed.h"
+#include "engine/ofd/sign/signatures.h"
 
 // 0 when the signature is valid, else a code of verdicts.def; signature->findings tell why. Time, signer and
 // timestamp are filled in every case. A provider without a table leaves open whom to trust.
@@ -14,10 +15,11 @@ int ofd_verify_signature(
 // is checked.
 int ofd_sign_load_info(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature);
 
-// Time, signer and timestamp, as the signed value has them.
-void ofd_describe_signature(
-    ofd_provider *provider, const ofd_signature_files &files, ofd_signature *signature);
-
+// What a value of either format says of its signer goes to the signature. His certificate is judged for the
+// time when he has signed; `since`: when the signature was there, whatever it states.
+void ofd_keep_value(ofd_provider *provider, const kw_pdf_value_info &info, ofd_signature *signature);
+void ofd_judge_signer(
+    ofd_provider *provider, const kw_pdf_value_info &info, int64_t since, ofd_signature *signature);
 // What becomes of timestamp_verify's answer: anybody can make a sound timestamp.
 int ofd_judge_timestamp(ofd_provider *provider, int state, const timestamp_info &stamp);
 
@@ -25,11 +27,27 @@ int ofd_judge_timestamp(ofd_provider *provider, int state, const timestamp_info 
 // code.
 int ofd_conclude(fz_context *ctx, ofd_signature *signature);
 
-// Whether the signed value belongs to its Signature.xml, whose digest is given, and to the seal beside it.
-int ofd_match_signed_value(const ofd_signature_files &files, const std::string &digest);
-// The same, and whether the signer has made the value.
+// Whether the signed value belongs to its Signature.xml, whose digest is given, and to the seal beside it,
+// and whether the signer has made it.
 ofd_value_state ofd_judge_value(const ofd_signature_files &files, const std::string &digest);
 ofd_value_state ofd_judge_value(
     fz_context *ctx, ofd_document *doc, const ofd_signature &signature, const ofd_signature_files &files);
+
+// ---- what they cover (coverage.cpp) ----
+
+using ofd_covered_parts = std::unordered_map<std::string, std::string>; // digests by ofd_part_name
+
+// Of the Signature.xml at that path: compares the covered parts with their digests.
+void ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &path,
+    ofd_covered_parts *covered, kw_findings *found);
+// Whether that is the document shown, and the whole of it. The signature gets what it leaves open.
+void ofd_judge_coverage(
+    fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, ofd_signature *signature);
+// Whether it states what the part was like.
+bool ofd_names_part(
+    fz_context *ctx, ofd_document *doc, const ofd_signature *signature, const std::string &path);
+// Pages with annotations that none of the signatures covers, as far as these were checked; answers their
+// number.
+int ofd_list_open_annots(fz_context *ctx, ofd_document *doc, std::vector<int> *pages);
 
 #endif

@@ -1,14 +1,18 @@
 #include "engine/ofd/write/fonts_subset.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/font_rules.h"
 #include "engine/fitz/font_subset.h"
+#include "engine/fitz/letter_shape.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/run/text.h"
 #include "engine/ofd/write/deleted_page.h"
+#include "engine/ofd/write/font_file.h"
 
+#include <algorithm>
 #include <ft2build.h>
 #include FT_FREETYPE_H
 
@@ -106,6 +110,49 @@ static fz_font *shownFace(fz_context *ctx, const ofd_font_res *font, kw_shown_gl
     return face;
 }
 
+// The stand-in's letters with the widths of the missing font's, by which the texts are placed. Null where
+// those of the stand-in will do.
+static fz_buffer *newFittedFont(
+    fz_context *ctx, const ofd_font_res *font, fz_font *shown, const kw_glyph_map &glyphs)
+{
+    const fz_font_flags_t *const flags = fz_font_flags(shown);
+    if (font->rooms.empty() || flags->fake_bold || flags->fake_italic)
+        return nullptr;
+    ofd_font_plan *const plan = new ofd_font_plan;
+    fz_buffer *bytes = nullptr;
+    fz_var(bytes);
+    fz_try(ctx)
+    {
+        bool joins = false; // by tables that a new file would lack
+        for (const auto &[glyph, characters] : glyphs) {
+            plan->glyphs.push_back(glyph);
+            for (const char32_t character : characters) {
+                joins = joins || kw_changes_shape(int(character));
+                plan->characters.emplace(int(character), int(plan->glyphs.size()));
+            }
+            const auto room = characters.size() == 1 ? font->rooms.find(int(characters[0]))
+                                                     : font->rooms.end();
+            if (room == font->rooms.end())
+                continue;
+            const float width = fz_advance_glyph(ctx, shown, glyph, 0),
+                        stretch = std::min(room->second / width, 1.f);
+            plan->letters[glyph] = { kw_new_letter_shape(ctx, shown, glyph,
+                                         { stretch, 0, 0, 1, (room->second - width * stretch) / 2, 0 }),
+                room->second, glyph, stretch };
+        }
+        if (!joins)
+            bytes = ofd_new_font_file(ctx, shown, font->name.c_str(), *plan);
+    }
+    fz_always(ctx)
+    {
+        for (const auto &[glyph, letter] : plan->letters)
+            fz_drop_path(ctx, letter.shape);
+        delete plan;
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return bytes;
+}
+
 static void embedFontsOf(fz_context *ctx, ofd_document *doc, const std::string &file, kw_shown_glyphs *glyphs,
     ofd_embedded_fonts *added)
 {
@@ -125,7 +172,9 @@ static void embedFontsOf(fz_context *ctx, ofd_document *doc, const std::string &
             if (!shown)
                 continue;
             const int face = int(static_cast<FT_Face>(shown->ft_face)->face_index & 0xffff);
-            fz_buffer *bytes = kw_subset_font(ctx, shown->buffer, face, glyphs->at(shown));
+            fz_buffer *bytes = newFittedFont(ctx, font, shown, glyphs->at(shown));
+            if (!bytes)
+                bytes = kw_subset_font(ctx, shown->buffer, face, glyphs->at(shown));
             if (bytes)
                 addFontFile(ctx, doc, file, entry, element, bytes, added);
         }

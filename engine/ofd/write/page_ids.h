@@ -3,8 +3,10 @@
 
 #include "engine/ofd/package.h"
 
-// Where several pages share an ID, all but the first get their own, unless a seal covers the list of pages:
-// else what is put onto one of them shows on the others, too.
-void ofd_part_page_ids(fz_context *ctx, ofd_document *doc);
+// What is put onto one page must not show on others, for which somebody has named the same ID or the same
+// file: all but the first get their own, unless a seal covers what names them.
+void ofd_part_pages(fz_context *ctx, ofd_document *doc);
+// The page's content, which is going to be changed on this page alone; the caller drops it.
+ofd_entry *ofd_change_page_content(fz_context *ctx, ofd_document *doc, fixpage *fix);
 
 #endif

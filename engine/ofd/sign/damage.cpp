@@ -1,0 +1,97 @@
+#include "engine/ofd/sign/damage.h"
+
+#include "engine/fitz/zip_reader.h"
+#include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/page.h"
+#include "engine/ofd/read/paths.h"
+#include "engine/ofd/sign/signatures.h"
+
+namespace {
+
+void findLostPages(fz_context *ctx, ofd_document *doc, kw_losses *found)
+{
+    for (fixpage *fix : doc->pages) {
+        ofd_locate_page(ctx, doc, fix);
+        if (!ofd_has_part(ctx, doc, fix->path))
+            found->push_back({ KW_PAGES_LACK, "缺失", kw_page_place(fix->number) });
+    }
+    for (const ofd_template_page &page : doc->templates)
+        if (!ofd_has_part(ctx, doc, ofd_part_path(ctx, doc, doc->active->folder, page.base_loc.c_str())))
+            found->push_back({ KW_PAGES_LACK, "缺失", "页面模板" });
+}
+
+// Whether OFD.xml names a list of signatures, or this one a signature, that is not there: then nobody can tell
+// whether the document was sealed.
+bool lacksSignatures(fz_context *ctx, ofd_document *doc)
+{
+    bool lacks = false;
+    for (const pagewell *body : doc->bodies) {
+        ofd_entry *list = body->signatures.empty() ? nullptr
+                                                   : ofd_read_entry(ctx, doc, body->signatures.c_str());
+        lacks |= body->lacks_signatures || (!list && !body->signatures.empty());
+        ofd_xml *node = list ? fz_xml_find_down(list->xml, "Signature") : nullptr;
+        for (; node; node = fz_xml_find_next(node, "Signature"))
+            lacks |= !ofd_has_part(ctx, doc, ofd_listed_signature(ctx, doc, body, list, node));
+        ofd_drop_entry(ctx, list);
+    }
+    return lacks;
+}
+
+std::string shownName(const ofd_document *doc, const ofd_zip_entry *part)
+{
+    const std::string path = "/" + part->name;
+    for (const fixpage *fix : doc->pages)
+        if (fix->path == path)
+            return kw_page_place(fix->number);
+    return part->name;
+}
+
+// What was changed or deleted since counts no more.
+void findTorn(fz_context *ctx, ofd_document *doc, kw_losses *found)
+{
+    for (int i = 0; i < fz_count_archive_entries(ctx, doc->archive); ++i) {
+        const ofd_zip_entry *part = ofd_archive_entry_at(doc->archive, i);
+        if (!part || !ofd_is_torn(part))
+            continue;
+        const auto cached = doc->entry_index.find("/" + part->name);
+        if (cached == doc->entry_index.end() || cached->second->state == ENTRY_CLEAN)
+            found->push_back({ KW_PAGES_LACK, "已损坏", shownName(doc, part) });
+    }
+}
+
+void ignoreBytes(void *, const unsigned char *, size_t) { }
+
+// What nobody has read yet.
+void readAll(fz_context *ctx, ofd_document *doc)
+{
+    for (int i = 0; i < fz_count_archive_entries(ctx, doc->archive); ++i) {
+        const ofd_zip_entry *part = ofd_archive_entry_at(doc->archive, i);
+        if (!part || ofd_sum_of(part) != SUM_UNKNOWN)
+            continue;
+        fz_try(ctx) ofd_stream_zip_entry(ctx, doc->archive, part, ignoreBytes, nullptr);
+        fz_catch(ctx)
+        {
+            fz_rethrow_if(ctx, FZ_ERROR_MEMORY);
+            fz_rethrow_if(ctx, FZ_ERROR_TRYLATER);
+            fz_warn(ctx, "%s cannot be read: %s", part->name.c_str(), fz_caught_message(ctx));
+        }
+    }
+}
+
+} // namespace
+
+void ofd_find_damage(fz_context *ctx, ofd_document *doc, kw_damage_search search, kw_losses *found)
+{
+    if (doc->progressive || !doc->archive)
+        return;
+    if (search != KW_AT_HAND)
+        readAll(ctx, doc);
+    if (ofd_archive_is_rebuilt(doc->archive))
+        found->push_back({ KW_PAGES_LACK, "缺失，最后的内容可能已丢失", "文件末尾" });
+    findLostPages(ctx, doc, found);
+    if (lacksSignatures(ctx, doc))
+        found->push_back({ KW_REST_LACKS, "缺失，无法确定文件是否签过章", "签章数据" });
+    findTorn(ctx, doc, found);
+    for (const std::string &path : doc->lacking)
+        found->push_back({ KW_SEEN_LACK, "缺失", path.substr(1) });
+}

@@ -1,0 +1,212 @@
+#include "engine/pdf/damage.h"
+
+#include "engine/fitz/below.h"
+#include "engine/fitz/errors.h"
+#include "engine/mupdf/document_state.h"
+#include "engine/mupdf/stored_streams.h"
+#include "engine/mupdf/wrong_sums.h"
+
+#include <algorithm>
+#include <string_view>
+
+namespace {
+
+// ---- the end of the file ----
+
+std::string bytesAt(fz_context *ctx, const pdf_document *pdf, int64_t begin, int64_t end)
+{
+    std::string bytes(size_t(end - begin), '\0');
+    size_t got = 0;
+    fz_var(got);
+    fz_try(ctx)
+    {
+        fz_seek(ctx, pdf->file, begin, SEEK_SET);
+        got = fz_read(ctx, pdf->file, reinterpret_cast<unsigned char *>(&bytes[0]), bytes.size());
+    }
+    fz_catch(ctx) fz_warn(ctx, "cannot read the end of the file: %s", fz_caught_message(ctx));
+    bytes.resize(got);
+    return bytes;
+}
+
+// Whether objects stand behind the last words that a whole state of the file ends with.
+bool isCutOff(fz_context *ctx, const pdf_document *pdf)
+{
+    const int64_t piece = 1 << 16, overlap = 16, near = 1024; // where a table's place is looked for
+    bool objects = false;
+    for (int64_t end = pdf->file_size; end > 0;) {
+        const int64_t begin = std::max<int64_t>(end - (pdf->repair_attempted ? piece : near), 0);
+        const std::string bytes = bytesAt(ctx, pdf, begin, end);
+        size_t last = bytes.rfind("startxref");
+        if (last == bytes.npos)
+            last = bytes.rfind("trailer");
+        objects = objects || bytes.find(" obj", last == bytes.npos ? 0 : last) != bytes.npos;
+        if (last != bytes.npos || !pdf->repair_attempted)
+            return last != bytes.npos && objects;
+        end = begin ? begin + overlap : 0;
+    }
+    return objects;
+}
+
+// ---- what pages name ----
+
+struct Stream {
+    int number, page; // the first that needs it; 0: it holds other objects
+};
+
+struct Walk {
+    pdf_document *pdf;
+    int page; // whose parts are being followed
+    std::vector<bool> seen;
+    std::vector<int> open;
+    std::vector<Stream> streams;
+    std::vector<kw_pdf_stored_text> texts; // of those in front, which can be looked at together
+    std::vector<size_t> suspects;          // among these
+};
+
+// Goes on from what is open; answers whether something was not there.
+bool lacksBelow(fz_context *ctx, Walk *walk)
+{
+    bool lacks = false;
+    while (!walk->open.empty()) {
+        const int number = walk->open.back();
+        walk->open.pop_back();
+        pdf_obj *name = pdf_new_indirect(ctx, walk->pdf, number, 0);
+        fz_try(ctx)
+        {
+            pdf_obj *object = pdf_resolve_indirect_chain(ctx, name);
+            lacks |= pdf_is_null(ctx, object);
+            kw_pdf_follow(ctx, object, 0, &walk->seen, &walk->open);
+            if (pdf_is_stream(ctx, name))
+                walk->streams.push_back({ number, walk->page });
+        }
+        fz_always(ctx) pdf_drop_obj(ctx, name);
+        fz_catch(ctx) fz_rethrow(ctx);
+    }
+    return lacks;
+}
+
+void begin(fz_context *ctx, pdf_document *pdf, Walk *walk)
+{
+    walk->pdf = pdf;
+    walk->seen.resize(size_t(pdf_xref_len(ctx, pdf)) + 1);
+    const auto pass = [&](pdf_obj *node) {
+        const int number = pdf_to_num(ctx, node);
+        if (number > 0 && size_t(number) < walk->seen.size())
+            walk->seen[size_t(number)] = true;
+    };
+    for (int i = 0; i < pdf_count_pages(ctx, pdf); ++i) { // links lead from one to the other
+        pdf_obj *page = pdf_lookup_page_obj(ctx, pdf, i);
+        pass(page);
+        pass(pdf_dict_get(ctx, page, PDF_NAME(Parent)));
+    }
+}
+
+bool lacksSomething(fz_context *ctx, Walk *walk, pdf_obj *page)
+{
+    pdf_obj *annots = pdf_dict_get(ctx, page, PDF_NAME(Annots));
+    const auto follow = [&](pdf_obj *object) { kw_pdf_follow(ctx, object, 0, &walk->seen, &walk->open); };
+    follow(pdf_dict_get(ctx, page, PDF_NAME(Contents)));
+    follow(pdf_dict_get_inheritable(ctx, page, PDF_NAME(Resources)));
+    for (int i = 0; i < pdf_array_len(ctx, annots); ++i)
+        follow(pdf_dict_get(ctx, pdf_array_get(ctx, annots, i), PDF_NAME(AP)));
+    return lacksBelow(ctx, walk);
+}
+
+// ---- what is packed ----
+
+// Only a wrong sum counts: others read past a missing one, and past the last bytes.
+bool hasWrongSum(fz_context *ctx, pdf_document *pdf, int number)
+{
+    fz_stream *stream = nullptr;
+    fz_var(stream);
+    kw_take_wrong_sum();
+    fz_try(ctx)
+    {
+        stream = pdf_open_stream_number(ctx, pdf, number);
+        fz_skip(ctx, stream, SIZE_MAX);
+    }
+    fz_always(ctx) fz_drop_stream(ctx, stream);
+    fz_catch(ctx)
+    {
+        fz_rethrow_if(ctx, FZ_ERROR_MEMORY);
+        fz_rethrow_if(ctx, FZ_ERROR_TRYLATER);
+        fz_warn(ctx, "stream %d cannot be read: %s", number, fz_caught_message(ctx));
+    }
+    return kw_take_wrong_sum();
+}
+
+void findTornStreams(fz_context *ctx, Walk *walk, kw_losses *found)
+{
+    size_t usual = 0;
+    for (Stream &stream : walk->streams) {
+        walk->texts.emplace_back();
+        pdf_obj *name = pdf_new_indirect(ctx, walk->pdf, stream.number, 0);
+        const bool stored = kw_pdf_add_stored(ctx, walk->pdf, name, &walk->texts.back(), true);
+        pdf_drop_obj(ctx, name);
+        if (stored)
+            std::swap(stream, walk->streams[usual++]);
+        else
+            walk->texts.pop_back();
+    }
+    const auto isUsual = [](size_t, std::string_view) { return true; };
+    walk->suspects = kw_pdf_find_unusual(walk->pdf->file, walk->texts, isUsual);
+    while (usual < walk->streams.size())
+        walk->suspects.push_back(usual++);
+    for (const size_t i : walk->suspects) {
+        const int page = walk->streams[i].page;
+        if (hasWrongSum(ctx, walk->pdf, walk->streams[i].number))
+            found->push_back(
+                { KW_PAGES_LACK, "有内容已损坏", page ? kw_page_place(page) : std::string("文件结构") });
+    }
+}
+
+// The streams that hold other objects. MuPDF reads no further than to the last of these.
+void findTornPacks(fz_context *ctx, pdf_document *pdf, kw_losses *found)
+{
+    kw_with_new<Walk>(ctx, [=](Walk *walk) {
+        const int count = pdf_xref_len(ctx, pdf);
+        walk->pdf = pdf;
+        walk->seen.resize(size_t(count));
+        for (int number = 1; number < count; ++number) {
+            const pdf_xref_entry *entry = pdf_get_xref_entry(ctx, pdf, number);
+            const int64_t pack = entry && entry->type == 'o' ? entry->ofs : 0;
+            if (pack <= 0 || pack >= count || walk->seen[size_t(pack)])
+                continue;
+            walk->seen[size_t(pack)] = true;
+            walk->streams.push_back({ int(pack), 0 });
+        }
+        findTornStreams(ctx, walk, found);
+    });
+}
+
+void lookAt(fz_context *ctx, pdf_document *pdf, int first, int last, bool unpacks, kw_losses *found)
+{
+    kw_with_new<Walk>(ctx, [=](Walk *walk) {
+        begin(ctx, pdf, walk);
+        for (walk->page = first; walk->page <= last; ++walk->page) {
+            pdf_obj *page = pdf_lookup_page_obj(ctx, pdf, walk->page - 1);
+            const bool lacks = !pdf_is_dict(ctx, page) || lacksSomething(ctx, walk, page);
+            if (lacks && pdf->repair_attempted)
+                found->push_back({ KW_PAGES_LACK, "有内容缺失", kw_page_place(walk->page) });
+        }
+        if (unpacks)
+            findTornStreams(ctx, walk, found);
+    });
+}
+
+} // namespace
+
+void kw_pdf_find_damage(fz_context *ctx, pdf_document *pdf, kw_damage_search search, kw_losses *found)
+{
+    const bool unpacks = search == KW_ALL; // signatures cover every byte of the file
+    if (isCutOff(ctx, pdf))
+        found->push_back({ KW_PAGES_LACK, "缺失，最后保存的内容可能已丢失", "文件末尾" });
+    findTornPacks(ctx, pdf, found);
+    if (pdf->repair_attempted || unpacks)
+        lookAt(ctx, pdf, 1, pdf_count_pages(ctx, pdf), unpacks, found);
+}
+
+void kw_pdf_find_page_damage(fz_context *ctx, pdf_document *pdf, int page, kw_losses *found)
+{
+    lookAt(ctx, pdf, page, page, true, found);
+}

@@ -1,0 +1,14 @@
+// What a PDF document lacks of what it was written with. To the standard, a name that leads nowhere is
+// nothing, and honest programs leave such names behind: they count where the tables of the file are broken,
+// for then nobody can tell them from what was lost.
+#ifndef ENGINE_PDF_DAMAGE_H
+#define ENGINE_PDF_DAMAGE_H
+
+#include "engine/fitz/mupdf.h"
+#include "engine/records/damage.h"
+
+// Both may raise. What is packed has a sum: KW_ALL unpacks all that pages show, as does the second one.
+void kw_pdf_find_damage(fz_context *ctx, pdf_document *pdf, kw_damage_search search, kw_losses *found);
+void kw_pdf_find_page_damage(fz_context *ctx, pdf_document *pdf, int page, kw_losses *found); // from 1
+
+#endif

@@ -1,0 +1,29 @@
+// What the words of a drawing (the content of a page, form, pattern or Type 3 letter) say by themselves.
+// Knows nothing of MuPDF, so that several threads can read.
+#ifndef ENGINE_PDF_PLAIN_WORDS_H
+#define ENGINE_PDF_PLAIN_WORDS_H
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+// A stencil has no colours itself; a font file of letters only tells whether it may draw by chance.
+enum kw_pdf_drawn { DRAWN_PAGE, DRAWN_FORM, DRAWN_STENCIL, DRAWN_LETTER, DRAWN_FONT };
+
+// What stands in the resources under that name.
+struct kw_pdf_asked {
+    const char *list; // there
+    std::string name;
+    int use;       // how many numbers its colour has; how its letters are drawn
+    double detail; // how much a form is enlarged; whether a colour's number is no whole one
+};
+
+struct kw_pdf_words {
+    const char *fault = nullptr; // what isn't plain first, for the user
+    bool lost = false;           // MuPDF shows less of it, or elsewhere at each size
+    bool paint = false;
+    std::vector<kw_pdf_asked> asked; // mostly once each
+};
+kw_pdf_words kw_pdf_read_words(std::string_view drawing, kw_pdf_drawn kind);
+
+#endif

@@ -1,0 +1,163 @@
+#include "engine/table/whole.h"
+
+#include "engine/fitz/progress.h"
+#include "engine/pdf/fields.h"
+#include "engine/pdf/whole_page.h"
+#include "engine/table/kind.h"
+
+#include <algorithm>
+
+namespace {
+
+// "第 2 页、第 5 页有内容缺失；文件末尾缺失": what fares alike stands together. Without those of that kind.
+std::string textOf(const kw_losses &found, int but = -1)
+{
+    const size_t most = 5;
+    std::vector<std::string> rules;
+    for (const kw_loss &one : found)
+        if (one.kind != but && std::find(rules.begin(), rules.end(), one.rule) == rules.end())
+            rules.push_back(one.rule);
+    std::string text;
+    for (const std::string &rule : rules) {
+        size_t count = 0;
+        for (const kw_loss &one : found) {
+            if (one.rule != rule || one.kind == but)
+                continue;
+            if (count < most)
+                text += (count ? "、" : text.empty() ? "" : "；") + one.where;
+            ++count;
+        }
+        text += (count > most ? "等 " + std::to_string(count) + " 处" : "") + rule;
+    }
+    return text;
+}
+
+// Once for each place.
+void add(const kw_losses &more, kw_losses *found)
+{
+    for (const kw_loss &one : more)
+        if (std::none_of(
+                found->begin(), found->end(), [&](const kw_loss &known) { return known.where == one.where; }))
+            found->push_back(one);
+}
+
+void addKnown(const kwpw_document *doc, kw_losses *found)
+{
+    add(doc->damage.seen, found);
+    if (doc->damage.torn && found->empty())
+        found->push_back({ KW_PAGES_LACK, "有内容已损坏", "文件" });
+}
+
+// Draws nothing, but reads what drawing would.
+void tryPage(fz_context *ctx, kwpw_document *doc, int number)
+{
+    fz_page *page = nullptr;
+    fz_var(page);
+    fz_try(ctx)
+    {
+        page = doc->kind->load_page(ctx, doc->doc, number);
+        if (pdf_page *pdf = pdf_page_from_fz_page(ctx, page))
+            kw_check_printed(ctx, pdf);
+        else
+            fz_drop_display_list(ctx, kw_record_whole_page(ctx, page));
+    }
+    fz_always(ctx) fz_drop_page(ctx, page);
+    fz_catch(ctx)
+    {
+        const int code = ofd_caught(ctx);
+        if (code != OFD_ERROR_PAGE && code != OFD_ERROR_SLOW_PAGE)
+            fz_rethrow(ctx);
+        kwpw_note_damage(doc, { KW_PAGES_LACK, "无法读取", kw_page_place(number) });
+    }
+}
+
+// Pages that came in or went have changed the numbers, and may bring damage of their own.
+void follow(kwpw_document *doc)
+{
+    const int pages = kwpw_count_pages(doc);
+    if (doc->damage.pages >= 0 && doc->damage.pages != pages)
+        doc->damage = {};
+    doc->damage.pages = pages;
+}
+
+// Reads no more than is at hand.
+void look(kwpw_document *doc)
+{
+    follow(doc);
+    if (!kwpw_has(doc, &kwpw_kind::find_damage) || doc->damage.count == doc->kind->count_damage(doc))
+        return;
+    kw_losses found;
+    kwpw_guard(doc, __func__, [&](fz_context *ctx) { doc->kind->find_damage(ctx, doc, KW_AT_HAND, &found); });
+    add(found, &doc->damage.found);
+    doc->damage.count = doc->kind->count_damage(doc); // looking may have found out
+}
+
+// False when that was broken off.
+bool search(kwpw_document *doc)
+{
+    kw_losses found;
+    const int pages = doc->damage.pages;
+    const kwpw_result result = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        for (int number = 1; number <= pages; ++number) {
+            kw_step(ctx, number - 1, pages);
+            tryPage(ctx, doc, number);
+        }
+        doc->kind->find_damage(ctx, doc, KW_ALL, &found);
+    });
+    add(found, &doc->damage.found);
+    doc->damage.searched = result == KWPW_OK;
+    return doc->damage.searched;
+}
+
+} // namespace
+
+std::string kwpw_damage(kwpw_document *doc)
+{
+    if (!doc || !doc->doc)
+        return {};
+    look(doc);
+    kw_losses found = doc->damage.found;
+    addKnown(doc, &found);
+    return textOf(found);
+}
+
+std::string kwpw_seal_refusal(kwpw_document *doc, bool searches)
+{
+    if (!kwpw_has(doc, &kwpw_kind::find_damage))
+        return {};
+    look(doc);
+    if (searches && !doc->damage.searched && !search(doc))
+        return "无法读取文件的全部内容，不能签章：" + doc->last_error;
+    kw_losses found = doc->damage.found;
+    addKnown(doc, &found);
+    const std::string damage = textOf(found, KW_REST_LACKS);
+    return damage.empty() ? damage : "文件已损坏，不能签章：" + damage;
+}
+
+std::string kwpw_signed_damage(kwpw_document *doc)
+{
+    kw_losses found;
+    if (kwpw_has(doc, &kwpw_kind::find_damage))
+        kwpw_guard(
+            doc, __func__, [&](fz_context *ctx) { doc->kind->find_damage(ctx, doc, KW_STORED, &found); });
+    kw_losses once;
+    add(found, &once);
+    return textOf(once, KW_SEEN_LACK);
+}
+
+void kwpw_note_damage(kwpw_document *doc, const kw_loss &found)
+{
+    follow(doc);
+    add({ found }, &doc->damage.seen);
+}
+
+const char *kwpw_document_get_damage(kwpw_document *doc)
+{
+    if (!doc)
+        return nullptr;
+    std::string &text = doc->texts["damage"];
+    text = kwpw_damage(doc);
+    return text.empty() ? nullptr : text.c_str();
+}
+
+int kwpw_document_is_damaged(kwpw_document *doc) { return !kwpw_damage(doc).empty(); }

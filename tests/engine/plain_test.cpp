@@ -1,0 +1,434 @@
+// What others could draw otherwise is drawn anew before the first seal, and found where somebody has signed
+// it.
+#include "engine/pdf/drawn_anew.h"
+#include "engine/pdf/plain.h"
+#include "tests/engine/pdf_file.h"
+#include "tests/engine/signed_document.h"
+#include "tests/engine/signed_pdf.h"
+
+#include <algorithm>
+#include <filesystem>
+
+namespace {
+
+using Objects = std::map<int, std::string>;
+
+std::string bytes(const std::string &digits)
+{
+    std::string all;
+    for (size_t i = 0; i < digits.size(); i += 2)
+        all += char(std::stoi(digits.substr(i, 2), nullptr, 16));
+    return all;
+}
+
+// How many drawings aren't plain, and how many other things.
+std::pair<int, int> countOdd(const std::string &path)
+{
+    const TestContext ctx;
+    pdf_document *pdf = pdf_open_document(ctx, path.c_str());
+    kw_pdf_oddities odd;
+    kw_pdf_find_odd(ctx, pdf, &odd);
+    pdf_drop_document(ctx, pdf);
+    const long drawings = std::count_if(
+        odd.begin(), odd.end(), [](const kw_pdf_odd &one) { return one.drawing; });
+    return { int(drawings), int(odd.size()) - int(drawings) };
+}
+
+// Beside the seal.
+std::string looksOf(kwpw_document *doc, bool on_paper = false)
+{
+    kwpw_page *page = kwpw_load_page(doc, 1);
+    kwpw_pixmap *pixmap = nullptr;
+    if (on_paper)
+        pixmap = kwpw_get_page_print_pixmap(doc, 1, 0, nullptr, 0x00f, 96, 96, 100, nullptr, 0);
+    else
+        EXPECT_EQ(kwpw_get_page_pixmap(page, &pixmap), KWPW_OK);
+    const fz_pixmap *const pixels = kwpw_pixels(pixmap);
+    std::string all;
+    for (int y = 20; y < 300; y += 30)
+        for (int x = 20; x < 300; x += 30)
+            all += char('0' + (pixels->samples[y * pixels->stride + x * pixels->n] + 14) / 28);
+    kwpw_drop_pixmap(doc, pixmap);
+    kwpw_drop_page(page);
+    return all;
+}
+
+// A page of 210 by 297 mm, whose upper left corner counts.
+std::string pageWith(const std::string &resources, const std::string &drawing, Objects objects = {},
+    const std::string &entries = "", const std::string &catalog = "")
+{
+    static int count = 0;
+    objects.emplace(
+        3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + resources + ">>" + entries + ">>");
+    objects.emplace(4, pdfStream("", drawing));
+    return writeFile("page" + std::to_string(++count) + ".pdf",
+        revisedPdf(readFile(PdfFile({ "1 g" }, 210, 297, catalog).name), objects));
+}
+
+const std::string box = " 0 620 220 222 re f ", function = "/FunctionType 2/Domain[0 1]/N 1",
+                  image = "/Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8",
+                  show = "220 0 0 222 0 620 cm /I Do",
+                  letters = "<</Type/Font/Subtype/Type3/FontBBox[0 0 9 9]/FontMatrix[1 0 0 1 0 0]/FirstChar "
+                            "97/LastChar "
+                            "97/Widths[9]/Encoding<</Differences[97/a]>>/CharProcs<</a 6 0 R>>";
+
+} // namespace
+
+TEST(Plain, PagesStandBelowOurSeals)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    std::string hairs = "0 w";
+    for (int i = 0; i < 1100; ++i)
+        hairs += " 0 " + std::to_string(620 + i / 10.) + " m 220 " + std::to_string(620 + i / 10.) + " l S";
+    const std::string inks = "[/Separation/Black/DeviceGray<<" + function + "/C0[1]/C1[1]>>]",
+                      jpeg = bytes("ffd8ffe000104a46494600010100000100010000ffdb004300"
+                          + std::string(128, 'f')
+                          + "ffc0000b080010000801011100ffc400150001010000000000000000000000000000"
+                            "0003ffc40014100100000000000000000000000000000000ffda0008010100003f0098ffd9"),
+                      chance = bytes(
+                          "01000401000101010252000101010abe02a70f8bc012aa1100000000000022000201010211"
+                          "0e0c17fa180c1816ef06fa180727060e");
+    const struct {
+        const char *what;
+        std::string path;
+        bool varies = false; // in this very window: nobody knows what was seen
+    } cases[] = {
+        { "a letter that is drawn by chance",
+            pageWith("/Font<</F 5 0 R>>", "BT /F 200 Tf 9 640 Td (A) Tj ET",
+                { { 5,
+                      "<</Type/Font/Subtype/Type1/BaseFont/R/FirstChar 65/LastChar "
+                      "65/Widths[1000]/FontDescriptor 6 0 R>>" },
+                    { 6, "<</Type/FontDescriptor/FontName/R/Flags 32/FontFile3 7 0 R>>" },
+                    { 7, pdfStream("/Subtype/Type1C", chance) } }),
+            true },
+        { "letters that draw with what their page has",
+            pageWith("/Font<</F 5 0 R>>/ExtGState<</G<</ca .5>>>>", "BT /F 20 Tf 9 640 Td (a) Tj ET",
+                { { 5, letters + ">>" }, { 6, pdfStream("", "9 0 d0 /G gs 0 0 9 9 re f") } }) },
+        { "colours that stand for gray",
+            pageWith(
+                "/ColorSpace<</DefaultGray[/DeviceN[/Spot]/DeviceGray<<" + function + "/C0[1]/C1[0]>>]>>",
+                "0 g" + box) },
+        { "a colour between two of a list",
+            pageWith("/ColorSpace<</C[/Indexed/DeviceGray 1<00ff>]>>", "/C cs .6 sc" + box) },
+        { "a narrow colour within a gradient",
+            pageWith("/Shading<</S<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 220 "
+                     "0]/Function<</FunctionType 3/Domain"
+                     "[0 1]/Bounds[.5 .5001]/Encode[0 1 0 1 0 1]/Functions[<<"
+                    + function + "/C0[1]/C1[1]>><<" + function + "/C0[0]/C1[0]>><<" + function
+                    + "/C0[1]/C1[1]>>]>>>>>>",
+                "0 620 220 222 re W n /S sh") },
+        { "a stencil that turns what it says",
+            pageWith("/XObject<</I 5 0 R>>", show,
+                { { 5,
+                    pdfStream("/Subtype/Image/ImageMask true/Width 8/Height 1/Decode[0 .4]", "\x0f") } }) },
+        { "a photo of another size",
+            pageWith("/XObject<</I 5 0 R>>", show,
+                { { 5,
+                    pdfStream("/Subtype/Image/ColorSpace/DeviceGray/BitsPerComponent 8/Width 8/Height "
+                              "8/Filter/DCTDecode",
+                        jpeg) } }) },
+        { "a broken profile",
+            pageWith("/ColorSpace<</C[/ICCBased 5 0 R]>>", "/C cs 0 sc" + box,
+                { { 5, pdfStream("/N 1/Alternate/DeviceGray", "9") } }) },
+        { "an odd white",
+            pageWith("/ColorSpace<</C[/Lab<</WhitePoint[.2 1 .2]>>]>>", "/C cs 50 0 0 sc" + box) },
+        { "black ink that is white here",
+            pageWith("/ColorSpace<</C" + inks + ">>", "0 g" + box + "/C cs 1 sc 20 640 99 99 re f") },
+        { "white that lets the ink below through",
+            pageWith(
+                "/ExtGState<</G<</op true/OPM 1>>>>", "0 g" + box + "/G gs 0 0 0 0 k 20 640 99 99 re f") },
+        { "unseen letters that are drawings",
+            pageWith("/Font<</F 5 0 R>>", "3 Tr BT /F 20 Tf 9 640 Td (a) Tj ET",
+                { { 5, letters + "/Resources<<>>>>" }, { 6, pdfStream("", "9 0 d0 0 0 9 9 re f") } }) },
+        { "letters beyond their box",
+            pageWith("/Font<</F 5 0 R>>", "BT /F 5 Tf 9 640 Td (a) Tj ET",
+                { { 5, letters + "/Resources<<>>>>" },
+                    { 6, pdfStream("", "9 0 0 0 1 1 d1 0 0 40 40 re f") } }) },
+        { "a pattern with colours of its own",
+            pageWith("/Pattern<</P 5 0 R>>/ColorSpace<</C[/Pattern/DeviceGray]>>", "/C cs 0 /P scn" + box,
+                { { 5,
+                    pdfStream("/PatternType 1/PaintType 2/TilingType 1/BBox[0 0 99 99]/XStep 99/YStep "
+                              "99/Resources<<>>",
+                        "1 0 0 rg 0 0 99 99 re f") } }) },
+        { "lines without width", pageWith("", hairs) },
+        { "a font that leads nowhere", pageWith("/Font<</F 9 0 R>>", "BT /F 99 Tf 9 640 Td (a) Tj ET") },
+        { "a pattern whose resources lead nowhere",
+            pageWith("/Pattern<</P 5 0 R>>/ExtGState<</G<</ca .5>>>>", "/Pattern cs /P scn" + box,
+                { { 5,
+                    pdfStream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 99 99]/XStep 99/YStep "
+                              "99/Resources 9 0 R",
+                        "/G gs 0 0 99 99 re f") } }),
+            true },
+        { "two fonts in one",
+            pageWith("/Font<</F<</Type/Font/Subtype/Type0/BaseFont/A/Encoding/Identity-H/DescendantFonts[5 0 "
+                     "R 5 0 R]>>>>",
+                "BT /F 99 Tf 9 640 Td <0041> Tj ET",
+                { { 5,
+                    "<</Type/Font/Subtype/CIDFontType2/BaseFont/Helvetica/CIDSystemInfo<</Registry(Adobe)/"
+                    "Ordering(Identity)/Supplement 0>>>>" } }) },
+        { "a layer on the screen alone",
+            pageWith("/Properties<</L 5 0 R>>", "/OC /L BDC 0 g" + box + "EMC",
+                { { 5, "<</Type/OCG/Name(a)/Usage<</View<</ViewState/ON>>/Print<</PrintState/OFF>>>>>>" } },
+                "",
+                "/OCProperties<</OCGs[5 0 R]/D<</AS[<</Event/Print/Category[/Print]/OCGs[5 0 R]>>]>>>>") },
+    };
+    for (const auto &each : cases) {
+        EXPECT_EQ(countOdd(each.path), std::make_pair(1, 0)) << each.what;
+        Signed document(each.path);
+        EXPECT_EQ(kwpw_find_two_faced_page(document), 0) << each.what;
+        const kwpw_result result = document.sign(provider);
+        EXPECT_EQ(result != KWPW_OK, each.varies) << each.what << document.message();
+        if (result != KWPW_OK) {
+            EXPECT_NE(document.message().find("第 1 页"), std::string::npos) << document.message();
+            continue;
+        }
+        const std::string sealed = document.save("sealed.pdf");
+        EXPECT_EQ(countOdd(sealed), std::make_pair(0, 0)) << each.what;
+        EXPECT_EQ(document.verify(provider), "0") << each.what;
+        EXPECT_EQ(looksOf(document), looksOf(Signed(each.path))) << each.what;
+        EXPECT_EQ(looksOf(document, true), looksOf(document)) << each.what;
+    }
+}
+
+TEST(Plain, ShowsByItselfWhatPagesShow)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    for (const std::string entry : { "/Collection<<>>", "/NeedsRendering true/AcroForm<</Fields[]/XFA[]>>",
+             "/OpenAction<</S/ResetForm>>", "/OpenAction<</S/ImportData/F(a)>>",
+             "/OpenAction<</S/GoTo/D[3 0 R/Fit]/Next<</S/GoToR/F(a)/D[0/Fit]>>>>",
+             "/ViewerPreferences<</PrintArea/TrimBox>>" }) {
+        Signed document(pageWith("", "0 g" + box, {}, "", entry));
+        EXPECT_EQ(kwpw_find_two_faced_page(document), 1) << entry;
+        ASSERT_EQ(document.sign(provider), KWPW_OK) << entry;
+        EXPECT_EQ(document.verify(provider), "partly") << entry;
+    }
+    Signed usual(pageWith("", "0 g" + box, {}, "",
+        "/OpenAction[3 0 R/Fit]/ViewerPreferences<</PrintArea/CropBox/PrintScaling/None>>"));
+    EXPECT_EQ(kwpw_find_two_faced_page(usual), 0);
+}
+
+// Slips of honest programs, and what readers take in several ways.
+TEST(Plain, WordsAreThoseOfTheStandard)
+{
+    const std::string box = " 0 0 99 99 re f";
+    const struct {
+        std::string drawing;
+        bool plain;
+    } cases[] = {
+        { "q 1 0 0 RG .5 -2. m 9 9 l S BT /F 9 Tf (endstream \\) (Q)) Tj [(a) -1 <6 2>] TJ ET % x\rQ", true },
+        { "/P <</MCID 0/A[1 (b)]/B<</C/D>>/E 5 0 R>> BDC /P /N DP EMC [1 2]0 d 0 0 m n", true },
+        { "BI /W 9/H 1/BPC 8/CS/G ID endstream EI BX 1 foo EX 9 9 m 1 g 99 9 l S", true },
+        { "[1 2] -1 d 9 9 m 99 9 l S W 9 9 30 30 re n" + box, true },
+        { "1 g endstream 0 g" + box, false },
+        { "1 g 9 endobj 0 g ] } 1 true .5 g" + box, false },
+        { "0 1 0 0 rg 1 RG" + box, false },
+        { "--1 0.0-3 m 9 9 l S 1.2.3 0 g", false },
+        { "/DeviceRGB cs 1 sc" + box + " .5 .5 .5 .5 sc", false },
+        { "/F 9 Tf BT (a) (b) Tj <6x1> Tj", false },
+        { "/F 9 Tf BT [(a) --1 Tc <62> /F 9 Tf [(c)] null (d)] TJ ET", false },
+        { "/F 9 Tf BT 9 9 Td q (a) Tj Q 9 0 Td (b) Tj ET ET", false },
+        { "Q W n 9 9 30 30 re Q W 1 g n" + box, false },
+        { "9 9 m 1 0 0 1 5 5 cm 40 9 l S 5 5 m 0 g", false },
+        { "-9 w 1.5 Tr 9 J 9 9 m 99 99 l S", false },
+        { "BI /W 1/H 1/BPC 8/CS/G ID \1 EI/OC /L BDC 9 w", true },
+        { "EX 1 foo" + box, false },
+        { "BX 0 g endstream 1 g", true },
+    };
+    const TestContext ctx;
+    for (const auto &each : cases) {
+        const std::string path = pageWith(
+            "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>", each.drawing);
+        EXPECT_EQ(countOdd(path).first, !each.plain) << each.drawing;
+        pdf_document *before = pdf_open_document(ctx, path.c_str()),
+                     *pdf = pdf_open_document(ctx, path.c_str());
+        kw_pdf_oddities odd;
+        kw_pdf_find_odd(ctx, pdf, &odd);
+        kw_pdf_draw_anew(ctx, before, pdf, odd, false);
+        EXPECT_TRUE(kw_pdf_looks_the_same(ctx, before, pdf, 1)) << each.drawing;
+        odd.clear();
+        kw_pdf_find_odd(ctx, pdf, &odd);
+        EXPECT_TRUE(odd.empty()) << each.drawing;
+        pdf_drop_document(ctx, pdf);
+        pdf_drop_document(ctx, before);
+    }
+}
+
+// MuPDF knows 127 bytes of a name.
+TEST(Plain, PagesHaveTheNamesOfTheirResources)
+{
+    TestProvider provider;
+    const std::string name = "/" + std::string(127, 'n') + "ame",
+                      form = pdfStream(
+                          "/Type/XObject/Subtype/Form/BBox[0 0 600 900]", "1 0 0 rg 0 0 600 900 re f");
+    Signed document(pageWith("/XObject<<" + name + " 5 0 R>>", name + " Do", { { 5, form } }));
+    ASSERT_EQ(document.sign(provider), KWPW_OK) << document.message();
+    EXPECT_EQ(readFile(document.save("sealed.pdf")).find(name), std::string::npos);
+    EXPECT_EQ(colorAt(document, 1, 9, 9), "900");
+}
+
+// Wherever it is drawn: some programs end it at that word, and show green.
+TEST(Plain, DrawingsAreMendedBeforeTheFirstSeal)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const std::string two = "0 1 0 rg 0 0 600 900 re f endstream 1 0 0 rg 0 0 600 900 re f",
+                      page = "<</Type/Page/Parent 2 0 R/Contents 4 0 R",
+                      form = "/Type/XObject/Subtype/Form/BBox[0 0 600 900]",
+                      picture = "/Subtype/Image/Width 9/Height 9/BitsPerComponent 8/ColorSpace/DeviceGray"
+                                "/BBox[0 0 600 900]";
+    const struct {
+        const char *what;
+        std::map<int, std::string> objects;
+    } cases[] = {
+        { "the page", { { 4, pdfStream("", two) } } },
+        { "its parts",
+            { { 3, "<</Type/Page/Parent 2 0 R/Contents[4 0 R 5 0 R]>>" },
+                { 4, pdfStream("", two.substr(0, 36)) }, { 5, pdfStream("", two.substr(36)) } } },
+        { "a form",
+            { { 3, page + "/Resources<</XObject<</X 5 0 R>>>>>>" }, { 4, pdfStream("", "/X Do") },
+                { 5, pdfStream(form, two) } } },
+        { "a letter that calls itself a picture",
+            { { 3, page + "/Resources<</Font<</F 5 0 R>>>>>>" }, { 4, pdfStream("", "BT /F 1 Tf (a) Tj ET") },
+                { 5,
+                    "<</Type/Font/Subtype/Type3/FontBBox[0 0 600 900]/FontMatrix[1 0 0 1 0 0]/FirstChar "
+                    "97/LastChar 97/Widths[600]/Encoding<</Differences[97/a]>>/CharProcs<</a 6 0 R>>>>" },
+                { 6, pdfStream("/Subtype/Image", "600 0 d0 " + two) } } },
+        { "a comment",
+            { { 3, page + "/Annots[5 0 R]>>" }, { 4, pdfStream("", "") },
+                { 5, "<</Type/Annot/Subtype/Stamp/F 4/Rect[0 0 600 900]/AP<</N 6 0 R>>>>" },
+                { 6, pdfStream(form, two) } } },
+        { "a comment that calls itself a picture",
+            { { 3, page + "/Annots[5 0 R]>>" }, { 4, pdfStream("", "") },
+                { 5, "<</Type/Annot/Subtype/Stamp/F 4/Rect[0 0 600 900]/AP<</N 6 0 R>>>>" },
+                { 6, pdfStream(picture, two) } } },
+        { "a pattern that calls itself a picture",
+            { { 3, page + "/Resources<</Pattern<</P 5 0 R>>>>>>" },
+                { 4, pdfStream("", "/Pattern cs /P scn 0 0 600 900 re f") },
+                { 5,
+                    pdfStream(picture
+                            + "/PatternType 1/PaintType 1/TilingType 1"
+                              "/XStep 600/YStep 900/Resources<<>>",
+                        two) } } },
+    };
+    const PdfFile file({ "1 1 1 rg" }, 210, 297);
+    for (const auto &each : cases) {
+        const std::string path = writeFile("two.pdf", revisedPdf(readFile(file.name), each.objects));
+        EXPECT_EQ(countOdd(path).first, 1) << each.what;
+        Signed document(path);
+        const char *const seen = each.objects.count(5)
+                && each.objects.at(5).find("Type3") != std::string::npos
+            ? "090"
+            : "900";
+        EXPECT_EQ(colorAt(document, 1, 50, 50), seen) << each.what;
+        ASSERT_EQ(document.sign(provider), KWPW_OK) << each.what << document.message();
+        Signed sealed(document.save("sealed.pdf"));
+        EXPECT_EQ(countOdd(testFolder() + "/sealed.pdf").first, 0) << each.what;
+        EXPECT_EQ(colorAt(sealed, 1, 50, 50), seen) << each.what;
+        EXPECT_EQ(sealed.verify(provider), "0") << each.what;
+        ASSERT_EQ(sealed.sign(provider), KWPW_OK) << each.what << sealed.message();
+    }
+}
+
+TEST(Plain, OtherDataMaySayWhatItLikes)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const PdfFile file({ "1 1 1 rg" }, 210, 297);
+    const std::string picture
+        = pdfStream("/Subtype/Image/Width 9/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", "endstream"),
+        original = revisedPdf(readFile(file.name),
+            { { 3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</I 5 0 R>>>>>>" },
+                { 4, pdfStream("", "q 99 0 0 99 0 0 cm /I Do Q") }, { 5, picture } });
+    Signed document(writeFile("picture.pdf", original));
+    ASSERT_EQ(document.sign(provider), KWPW_OK);
+    EXPECT_EQ(readFile(document.save("sealed.pdf")).compare(0, original.size(), original), 0);
+    EXPECT_EQ(document.verify(provider), "0");
+}
+
+// Then nobody may mend them.
+TEST(Plain, SlipsInDrawingsLeaveNoDoubtWhereSomebodyHasSigned)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const std::string folder = testFolder() + "/other";
+    std::filesystem::create_directory(folder);
+    const std::string command = "cd " + folder
+        + " && openssl req -x509 -newkey rsa:2048 -nodes -keyout key.pem -out cert.pem -subj /O=House 2>log";
+    ASSERT_EQ(system(command.c_str()), 0);
+    const std::pair<const char *, const char *> cases[] = { { "1 g", "0" }, { "(endstream) Tj", "0" },
+        { "1 0 0 0 g Q", "0" }, { "1 g endstream 0 g", "0" }, { "1 g endobj 0 g", "0" } };
+    for (const auto &[drawing, codes] : cases) {
+        const std::string stamp = pdfStream( // and its own looks
+            "/Type/Annot/Subtype/Stamp/Rect[60 60 70 70]/BBox[0 0 9 9]/AP<</N 6 0 R>>", drawing);
+        Signed document(writeFile(
+            "signed.pdf", signedPdf(folder, "-md sha256", "adbe.pkcs7.detached", time(nullptr), stamp)));
+        EXPECT_EQ(document.verify(provider), codes) << drawing;
+        EXPECT_EQ(document.sign(provider) == KWPW_OK, std::string(codes) == "0") << drawing;
+    }
+    // What asks for a name that is cut off elsewhere finds nothing any more.
+    for (const size_t length : { 127, 128 }) {
+        Signed document(writeFile("signed.pdf",
+            signedPdf(folder, "-md sha256", "adbe.pkcs7.detached", time(nullptr),
+                "<</" + std::string(length, 'a') + " 1>>")));
+        EXPECT_EQ(document.verify(provider), "0");
+        EXPECT_EQ(document.sign(provider) == KWPW_OK, length == 127);
+    }
+}
+
+// What a page names for other reasons moves nothing.
+TEST(Plain, PackagesDrawFromPlacesThatNumbersCanHold)
+{
+    const auto path = [](const std::string &attributes, const std::string &data) {
+        return "<ofd:PathObject ID=\"10\" " + attributes + "><ofd:AbbreviatedData>" + data
+            + "</ofd:AbbreviatedData></ofd:PathObject>";
+    };
+    const struct {
+        const char *what;
+        std::string object;
+        bool doubtful;
+    } cases[] = {
+        { "a link with a long number",
+            "<ofd:PathObject ID=\"10\" Boundary=\"9 9 9 9\"><ofd:Actions><ofd:Action "
+            "Event=\"CLICK\"><ofd:URI "
+            "URI=\"http://a/?t=20240101123456\"/></ofd:Action></ofd:Actions><ofd:AbbreviatedData>M 0 0 L 9 9"
+            "</ofd:AbbreviatedData></ofd:PathObject>",
+            false },
+        { "a small number with an exponent",
+            path("Boundary=\"9 9 9 9\" LineWidth=\"1.0E-4\"", "M 0 1.0E-4 L 9 9"), false },
+        { "a line that ends far away", path("Boundary=\"9 9 9 9\"", "M 0 0 L 123456789 9"), false },
+        { "large units", path("Boundary=\"9 9 9 9\" CTM=\".00001 0 0 .00001 0 0\"", "M 0 0 L 900000 900000"),
+            false },
+        { "a place that cancels out", path("Boundary=\"-1234567890 9 9 9\"", "M 1234567900 0 L 1234567909 9"),
+            true },
+        { "the same by a matrix",
+            path("Boundary=\"9 9 9 9\" CTM=\"99999 99998 -99999 -99998 0 0\"", "M 99999 99999 L 99998 99998"),
+            true },
+    };
+    TestProvider provider;
+    for (const auto &each : cases) {
+        PackageBuilder package;
+        Signed document(package.page(each.object).file("far.ofd"));
+        EXPECT_EQ(kwpw_find_two_faced_page(document), each.doubtful) << each.what;
+        ASSERT_EQ(document.sign(provider), KWPW_OK) << each.what;
+        EXPECT_EQ(document.verify(provider), each.doubtful ? "partly" : "0") << each.what;
+    }
+}
+
+TEST(Plain, AnnotationsKeepTheirSizeOnThePage)
+{
+    const std::string annot = "<ofd:Annot ID=\"30\" Type=\"Stamp\" Creator=\"a\" LastModDate=\"2024-01-01\"";
+    const std::string looks = "><ofd:Appearance Boundary=\"9 9 9 9\"><ofd:PathObject ID=\"31\" Boundary=\"0 "
+                              "0 9 9\">"
+                              "<ofd:AbbreviatedData>M 0 0 L 9 "
+                              "9</ofd:AbbreviatedData></ofd:PathObject></ofd:Appearance></ofd:Annot>";
+    TestProvider provider;
+    for (const std::string flag : { "", " NoZoom=\"false\"", " NoZoom=\"true\"", " NoRotate=\"true\"" }) {
+        PackageBuilder package;
+        package.annotations(annot + flag + looks);
+        Signed document(package.page("").file("annot.ofd"));
+        ASSERT_EQ(document.sign(provider), KWPW_OK) << flag;
+        EXPECT_EQ(document.verify(provider), flag.find("true") != std::string::npos ? "partly" : "0") << flag;
+    }
+}
