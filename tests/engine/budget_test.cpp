@@ -200,6 +200,22 @@ TEST_F(Budget, GrowsWithWhatThereIs)
     kw_close_budget(before);
 }
 
+// In black and white, of A0: what is written is read again as it was, or is a failure.
+TEST_F(Budget, LargePlansCanBeReadAfterTheirConversion)
+{
+    open(writeFile("plan.pdf",
+        pdfWith("600 0 0 900 0 0 cm /I Do", "/XObject<</I 5 0 R>>",
+            { pdfStream("/Subtype/Image/Width 16000/Height 22600/ColorSpace/DeviceGray/BitsPerComponent 1"
+                        "/Filter/FlateDecode",
+                packed(std::string(2000 * 22600, '\0'))) })));
+    const std::string plan = testFolder() + "/plan.ofd";
+    ASSERT_EQ(ops->document_convert_range(doc, plan.c_str(), "ofd", 1, "", 0), KWPW_OK);
+    open(plan);
+    kwpw_page *page = ops->load_page(doc, 1);
+    EXPECT_EQ(colour(page, 400, 500), "000000");
+    ops->drop_page(page);
+}
+
 TEST_F(Budget, ErrorsOfCppDestroyWhatTheyPass)
 {
     const TestContext ctx;
