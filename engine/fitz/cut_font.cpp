@@ -126,10 +126,14 @@ Order withParts(const Outlines &outlines, const std::vector<int> &wanted)
     return order;
 }
 
-void putOutlines(const Outlines &outlines, const Order &order, Tables *tables)
+// False where letters share their bytes, and would grow without end.
+bool putOutlines(const Outlines &outlines, const Order &order, Tables *tables)
 {
+    const size_t most = 4 * outlines.data.length + (1 << 20);
     std::string data, places;
     for (const int glyph : order.glyphs) {
+        if (data.size() > most)
+            return false;
         kw_add_number(&places, unsigned(data.size()), 4);
         const auto [from, length] = outlines.find(glyph);
         std::string outline(reinterpret_cast<const char *>(outlines.data.data) + from, length);
@@ -143,6 +147,7 @@ void putOutlines(const Outlines &outlines, const Order &order, Tables *tables)
     kw_add_number(&places, unsigned(data.size()), 4);
     (*tables)["glyf"] = data;
     (*tables)["loca"] = places;
+    return true;
 }
 
 // Of each glyph its width, and where its outline begins.
@@ -180,7 +185,8 @@ std::string kw_pack_true_type(
     outlines.wide = kw_font_bytes(all["head"]).at(50, 2);
     const Order order = withParts(outlines, glyphs);
     const unsigned count = unsigned(order.glyphs.size());
-    putOutlines(outlines, order, &tables);
+    if (!putOutlines(outlines, order, &tables))
+        return {};
     tables["hmtx"] = measures(all["hmtx"], kw_font_bytes(all["hhea"]).at(34, 2), order.glyphs);
     kw_put_number(&tables["head"], 8, 0, 4);
     kw_put_number(&tables["head"], 50, 1, 2);

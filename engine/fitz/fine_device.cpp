@@ -1,5 +1,6 @@
 #include "engine/fitz/fine_device.h"
 
+#include "engine/fitz/budget.h"
 #include "engine/fitz/draw_transform.h"
 #include "engine/fitz/lost_pictures.h"
 
@@ -233,6 +234,39 @@ Range putOnPixels(Range cell, float step, float pixels, float from)
     return { scale, first - std::min(cell.from * scale, cell.to * scale), 0 };
 }
 
+// MuPDF goes through all cells, whether they are seen or not, and asks nobody meanwhile.
+void checkCells(
+    fz_context *ctx, fz_rect seen, fz_rect area, fz_rect view, float xStep, float yStep, fz_matrix whole)
+{
+    const double most = 1e8, besides = 32; // cells, and the pixels that take as long as one without any
+    const fz_matrix back = fz_invert_matrix(whole);
+    const fz_rect shown = fz_intersect_rect(area, fz_transform_rect(fz_expand_rect(seen, 1), back)),
+                  covered = fz_transform_rect(view, whole), drawn = fz_intersect_rect(seen, covered),
+                  cell = fz_transform_rect(fz_expand_rect(covered, 1), back);
+    const double columns = (2 + double(shown.x1) - shown.x0 + cell.x1 - cell.x0) / xStep,
+                 rows = (2 + double(shown.y1) - shown.y0 + cell.y1 - cell.y0) / yStep,
+                 pixels = (double(drawn.x1) - drawn.x0) * (double(drawn.y1) - drawn.y0);
+    if (!(std::fabs(columns * rows) * (1 + std::max(pixels, 0.) / besides) < most))
+        kwpw_give_up_page(ctx);
+}
+
+int beginCells(fz_context *ctx, fz_device *device, fz_rect seen, fz_rect area, fz_rect view, float xStep,
+    float yStep, fz_matrix matrix, int id)
+{
+    // It rounds the area to whole units, which may hold millions of cells.
+    const float least = 0.1f, x = xStep > 0 && xStep < least ? 1 / xStep : 1,
+                y = yStep > 0 && yStep < least ? 1 / yStep : 1;
+    if (x > 1 || y > 1) {
+        area = fz_transform_rect(area, fz_scale(x, y));
+        view = fz_transform_rect(view, fz_scale(x, y));
+        matrix = fz_pre_scale(matrix, 1 / x, 1 / y);
+        xStep *= x;
+        yStep *= y;
+    }
+    checkCells(ctx, seen, area, view, xStep, yStep, fz_concat(matrix, kw_draw_transform(device)));
+    return beginTile.load()(ctx, device, area, view, xStep, yStep, matrix, id);
+}
+
 int drawTile(fz_context *ctx, fz_device *device, fz_rect area, fz_rect view, float xStep, float yStep,
     fz_matrix matrix, int id)
 {
@@ -247,11 +281,11 @@ int drawTile(fz_context *ctx, fz_device *device, fz_rect area, fz_rect view, flo
     Device &own = find(device);
     own.patterns.push_back(
         { transform, x > 0 && y > 0 && (tiny || (isStraight && (x < tinyCell || y < tinyCell))) });
-    if (!own.patterns.back().enlarged)
-        return beginTile.load()(ctx, device, area, view, xStep, yStep, matrix, id);
     const fz_rect seen = device->container_len > 1
         ? fz_intersect_rect(own.sheet, device->container[device->container_len - 2].scissor)
         : own.sheet;
+    if (!own.patterns.back().enlarged)
+        return beginCells(ctx, device, seen, area, view, xStep, yStep, matrix, id);
     const fz_rect covered = fz_intersect_rect(fz_transform_rect(area, whole), seen);
     const float pixels = (covered.x1 - covered.x0) * (covered.y1 - covered.y0);
     const float width = std::copysign(wholePixels(x, pixels), isStraight ? whole.a + whole.b : 1),
@@ -264,7 +298,7 @@ int drawTile(fz_context *ctx, fz_device *device, fz_rect area, fz_rect view, flo
                     back = fz_invert_matrix(enlarged);
     transform = fz_concat(fz_invert_matrix(matrix), enlarged);
     const float side = 3 * std::max(std::fabs(width), std::fabs(height));
-    return beginTile.load()(ctx, device, fz_transform_rect(fz_expand_rect(covered, side), back),
+    return beginCells(ctx, device, seen, fz_transform_rect(fz_expand_rect(covered, side), back),
         { view.x0 + hair * xStep, view.y0 + hair * yStep, view.x1 - hair * xStep, view.y1 - hair * yStep },
         xStep * (1 + hair), yStep * (1 + hair), matrix, id);
 }

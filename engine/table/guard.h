@@ -35,7 +35,7 @@ template <class Steps> kwpw_result kwpw_guard(kwpw_document *doc, const char *op
         return KWPW_BAD_ARGUMENT;
     kwpw_result result = KWPW_OK;
     fz_var(result);
-    const kwpw_memory_limit before = kwpw_begin_memory_limit();
+    const kw_budget before = kw_open_budget(&doc->costs);
     fz_try(doc->ctx)
     {
         if constexpr (std::is_void_v<decltype(steps(doc->ctx))>)
@@ -44,7 +44,7 @@ template <class Steps> kwpw_result kwpw_guard(kwpw_document *doc, const char *op
             result = kwpw_answer(doc, steps(doc->ctx));
     }
     fz_catch(doc->ctx) result = kwpw_caught(doc, operation);
-    kwpw_end_memory_limit(before);
+    kw_close_budget(before);
     doc->damage.torn |= kw_take_wrong_sum();
     return result;
 }
