@@ -5,21 +5,10 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
-#include <vector>
 
 namespace {
 
 const int pieceSide = 36, lineStep = 8;
-
-// The part of the seal's picture that begins there, in the size of what is shown.
-fz_pixmap partOf(const fz_pixmap *seal, const fz_pixmap *shown, bool lies, int at)
-{
-    fz_pixmap part = *seal;
-    part.samples += lies ? ptrdiff_t(at) * seal->stride : ptrdiff_t(at) * seal->n;
-    part.w = shown->w;
-    part.h = shown->h;
-    return part;
-}
 
 // Of a few lines along the seal's width, which tell well enough which part of it is shown.
 int64_t difference(const fz_pixmap *a, const fz_pixmap *b, bool lies)
@@ -62,102 +51,37 @@ bool kw_is_alike(const fz_pixmap *a, const fz_pixmap *b)
     return true;
 }
 
-double kw_ink(const fz_pixmap *pixels)
+bool kw_shows_picture(fz_context *ctx, const fz_pixmap *shown, fz_image *picture, float ratio)
 {
-    int64_t sum = 0;
-    for (int y = 0; y < pixels->h; ++y)
-        for (int x = 0; x < pixels->w; ++x) {
-            const unsigned char *pixel = pixels->samples + y * pixels->stride + x * pixels->n;
-            sum += 255 - std::min({ pixel[0], pixel[1], pixel[2] });
-        }
-    return double(sum) / (255. * pixels->w * pixels->h);
-}
-
-double kw_coloured_ink(const fz_pixmap *pixels)
-{
-    // Red and blue of each pixel beside its green: black, grey and white have none.
-    std::vector<int> reds, blues;
-    for (int y = 0; y < pixels->h; ++y)
-        for (int x = 0; x < pixels->w; ++x) {
-            const unsigned char *pixel = pixels->samples + y * pixels->stride + x * pixels->n;
-            reds.push_back(pixel[0] - pixel[1]);
-            blues.push_back(pixel[2] - pixel[1]);
-        }
-    const auto middle = [](std::vector<int> values) {
-        const auto at = values.begin() + ptrdiff_t(values.size() / 2);
-        std::nth_element(values.begin(), at, values.end());
-        return *at;
-    };
-    const int red = middle(reds), blue = middle(blues);
-    int64_t sum = 0;
-    for (size_t i = 0; i < reds.size(); ++i)
-        sum += std::max(std::abs(reds[i] - red), std::abs(blues[i] - blue));
-    return double(sum) / (255. * pixels->w * pixels->h);
-}
-
-kw_drawn_seal::~kw_drawn_seal()
-{
-    for (fz_pixmap *pixels : kept)
-        fz_drop_pixmap(ctx, pixels);
-}
-
-static fz_pixmap *newDrawn(fz_context *ctx, fz_image *picture, int width, int height, int turn)
-{
-    fz_pixmap *const made = kw_new_paper(ctx, width, height);
-    const fz_matrix turned = fz_concat(fz_translate(-0.5f, -0.5f), fz_rotate(float(turn)));
-    const fz_matrix place = fz_concat(
-        fz_concat(turned, fz_translate(0.5f, 0.5f)), fz_scale(float(width), float(height)));
-    fz_try(ctx) kw_draw_on(ctx, made,
-        [&](fz_device *device) { fz_fill_image(ctx, device, picture, place, 1, fz_default_color_params); });
-    fz_catch(ctx)
-    {
-        fz_drop_pixmap(ctx, made);
-        fz_rethrow(ctx);
+    for (int turn = 0; turn < 360; turn += 90) {
+        const bool lies = turn % 180;
+        const int height = lies ? shown->w : shown->h, width = lies ? shown->h : shown->w,
+                  whole = std::max(width, int(std::lround(float(height) * ratio))),
+                  right = lies ? height : whole, down = lies ? whole : height;
+        const fz_matrix turned = fz_concat(fz_translate(-0.5f, -0.5f), fz_rotate(float(turn))),
+                        place = fz_concat(
+                            fz_concat(turned, fz_translate(0.5f, 0.5f)), fz_scale(float(right), float(down)));
+        const bool shows = kw_with_drawn(
+            ctx, kw_new_paper(ctx, right, down),
+            [&](fz_device *device) {
+                fz_fill_image(ctx, device, picture, place, 1, fz_default_color_params);
+            },
+            [&](const fz_pixmap *seal) {
+                fz_pixmap part = *seal, nearest = part;
+                part.w = shown->w;
+                part.h = shown->h;
+                int64_t least = INT64_MAX;
+                for (int at = 0; at + width <= whole; ++at, part.samples += lies ? seal->stride : seal->n)
+                    if (const int64_t found = difference(shown, &part, lies); found < least) {
+                        least = found;
+                        nearest = part;
+                    }
+                return kw_is_alike(shown, &nearest);
+            });
+        if (shows)
+            return true;
     }
-    return made;
-}
-
-const fz_pixmap *kw_drawn_seal::drawn(int width, int height, int turn)
-{
-    fz_pixmap *&seal = kept[turn / 90];
-    if (seal && seal->w == width && seal->h == height)
-        return seal;
-    fz_drop_pixmap(ctx, seal);
-    seal = nullptr;
-    return seal = newDrawn(ctx, picture, width, height, turn);
-}
-
-double kw_drawn_seal::ink()
-{
-    const int side = int(kw_alike_side);
-    if (known_ink < 0)
-        known_ink = kw_ink(drawn(side, side, 0));
-    return known_ink;
-}
-
-bool kw_drawn_seal::shows(const fz_pixmap *shown, float ratio, int turn)
-{
-    const bool lies = turn % 180;
-    const int height = lies ? shown->w : shown->h, width = lies ? shown->h : shown->w;
-    const int whole = std::max(width, int(std::lround(float(height) * ratio)));
-    const fz_pixmap *const seal = drawn(lies ? height : whole, lies ? whole : height, turn);
-    fz_pixmap nearest = partOf(seal, shown, lies, 0);
-    int64_t least = difference(shown, &nearest, lies);
-    for (int at = 1; at + width <= whole; ++at) {
-        const fz_pixmap part = partOf(seal, shown, lies, at);
-        const int64_t found = difference(shown, &part, lies);
-        if (found < least) {
-            least = found;
-            nearest = part;
-        }
-    }
-    return kw_is_alike(shown, &nearest);
-}
-
-bool kw_drawn_seal::shows(const fz_pixmap *shown, float ratio)
-{
-    return shows(shown, ratio, 0) || shows(shown, ratio, 90) || shows(shown, ratio, 180)
-        || shows(shown, ratio, 270);
+    return false;
 }
 
 // The other picture may be finer: its pixels lie a little beside those of the first.

@@ -3,11 +3,9 @@
 #include "crypto/ses.h"
 #include "engine/fitz/alike.h"
 #include "engine/fitz/covered.h"
-#include "engine/ofd/read/geometry.h"
 #include "engine/ofd/sign/seal_picture.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/letters.h"
-#include "engine/pdf/names_in_drawing.h"
 
 #include <algorithm>
 #include <array>
@@ -153,31 +151,9 @@ using Look = std::array<unsigned char, 16>;
 // With what it takes to judge many fields.
 struct Seal {
     fz_image *picture;
-    kw_drawn_seal drawn;
     float ratio;
     std::set<Look> known = {}; // on many pages there are few
 };
-
-// Whether the form draws with nothing but what it has itself: forms and pictures.
-bool standsAlone(fz_context *ctx, pdf_obj *form, int deepest)
-{
-    pdf_obj *const drawings = pdf_dict_getp(ctx, form, "Resources/XObject");
-    const auto isElsewhere = [=](const char *name) {
-        pdf_obj *const state = pdf_dict_gets(ctx, pdf_dict_getp(ctx, form, "Resources/ExtGState"), name);
-        return !pdf_dict_gets(ctx, drawings, name)
-            && (!state || pdf_dict_get(ctx, state, PDF_NAME(SMask))
-                || pdf_dict_get(ctx, state, PDF_NAME(Font)));
-    };
-    bool alone = deepest && pdf_is_stream(ctx, form)
-        && !kw_with(ctx, pdf_load_stream(ctx, form), fz_drop_buffer,
-            [&](fz_buffer *bytes) { return kw_pdf_find_names(ctx, bytes, isElsewhere); });
-    for (int i = 0; i < pdf_dict_len(ctx, drawings) && alone; ++i) {
-        pdf_obj *const drawing = pdf_dict_get_val(ctx, drawings, i);
-        alone = pdf_name_eq(ctx, pdf_dict_get(ctx, drawing, PDF_NAME(Subtype)), PDF_NAME(Image))
-            || standsAlone(ctx, drawing, deepest - 1);
-    }
-    return alone;
-}
 
 // What decides how the field looks.
 Look lookOf(fz_context *ctx, pdf_annot *widget)
@@ -203,31 +179,15 @@ Look lookOf(fz_context *ctx, pdf_annot *widget)
 
 bool showsPicture(fz_context *ctx, pdf_annot *widget, Seal *seal)
 {
-    const int deepest = 4; // forms within each other, as Acrobat writes them
-    const fz_rect box = pdf_bound_widget(ctx, widget);
-    if (standsAlone(ctx, pdf_dict_getp(ctx, pdf_annot_obj(ctx, widget), "AP/N"), deepest)
-        && !seal->known.insert(lookOf(ctx, widget)).second)
+    // Else it draws with what its page has.
+    const bool standsAlone = pdf_dict_getp(ctx, pdf_annot_obj(ctx, widget), "AP/N/Resources");
+    if (standsAlone && !seal->known.insert(lookOf(ctx, widget)).second)
         return true;
-    return kw_on_paper(ctx, box, kw_alike_side, Drawn{ ctx, widget }, [&](fz_pixmap *shown, fz_matrix) {
-        return seal->drawn.shows(shown, seal->ratio) || showsWithMargins(ctx, widget, seal->picture);
-    });
-}
-
-// Whether a picture on the page passes for the seal, under a stroke or two of it.
-bool isOutweighed(fz_context *ctx, pdf_page *page, fz_rect box, Seal *seal)
-{
-    const auto slim = [](float w, float h) { return std::min(w, h) / std::max(w, h); };
-    const double ink = seal->drawn.ink();
-    if (ink >= kw_dense_seal
-        || slim(box.x1 - box.x0, box.y1 - box.y0) < slim(seal->ratio, 1) * kw_narrow_strip)
-        return false;
-    return kw_on_paper(
-        ctx, box, kw_alike_side,
-        [&](fz_device *device, fz_matrix matrix) {
-            pdf_run_page_contents(ctx, page, device, matrix, nullptr);
-            pdf_run_page_annots(ctx, page, device, matrix, nullptr);
-        },
-        [&](fz_pixmap *below, fz_matrix) { return kw_coloured_ink(below) > ink; });
+    return kw_on_paper(ctx, pdf_bound_widget(ctx, widget), kw_alike_side, Drawn{ ctx, widget },
+        [&](fz_pixmap *shown, fz_matrix) {
+            return kw_shows_picture(ctx, shown, seal->picture, seal->ratio)
+                || showsWithMargins(ctx, widget, seal->picture);
+        });
 }
 
 float sizeOf(fz_rect box) { return fz_is_empty_rect(box) ? 0 : (box.x1 - box.x0) * (box.y1 - box.y0); }
@@ -367,17 +327,6 @@ void readFields(
     });
 }
 
-template <class Steps> bool withSeal(fz_context *ctx, const ses_seal &seal, const Steps &steps)
-{
-    return kw_with(ctx, ofd_picture_of_seal(ctx, seal), fz_drop_image, [&](fz_image *picture) {
-        const float ratio = seal.width > 0 && seal.height > 0 ? float(seal.width) / float(seal.height)
-                                                              : float(picture->w) / float(picture->h);
-        Seal *const made = new Seal{ picture, { ctx, picture }, ratio };
-        return kw_with(
-            ctx, made, [](fz_context *, Seal *one) { delete one; }, steps);
-    });
-}
-
 } // namespace
 
 kw_finding<bool> kw_pdf_shows_seal(
@@ -387,34 +336,19 @@ kw_finding<bool> kw_pdf_shows_seal(
     if (!ses_read_seal(der_from(seal), &read) || !read.picture.size)
         return { true, nullptr };
     return kw_find_out(ctx, "what a signature shows", false, [&] {
-        return withSeal(ctx, read, [&](Seal *one) {
-            bool shows = true;
-            forEachWidget(ctx, pdf, signature, [&](pdf_page *page, int, pdf_annot *widget) {
-                return shows = showsPicture(ctx, widget, one) && !isCovered(ctx, widget)
-                    && !isOutweighed(ctx, page, pdf_bound_widget(ctx, widget), one);
+        return kw_with(ctx, ofd_picture_of_seal(ctx, read), fz_drop_image, [&](fz_image *picture) {
+            return kw_with_new<Seal>(ctx, [&](Seal *one) {
+                one->picture = picture;
+                one->ratio = read.width > 0 && read.height > 0 ? float(read.width) / float(read.height)
+                                                               : float(picture->w) / float(picture->h);
+                bool shows = true;
+                forEachWidget(ctx, pdf, signature, [&](pdf_page *, int, pdf_annot *widget) {
+                    return shows = showsPicture(ctx, widget, one) && !isCovered(ctx, widget);
+                });
+                return shows;
             });
-            return shows;
         });
     });
-}
-
-// What else the check asks, signing sees to.
-bool kw_pdf_would_show_seal(fz_context *ctx, pdf_document *pdf, const ofd_sign_request &request)
-{
-    ses_seal seal;
-    if (!ses_read_seal(der_from(request.seal), &seal) || !seal.picture.size)
-        return true;
-    return kw_find_out(ctx, "what a new seal will show", false, [&] {
-        return withSeal(ctx, seal, [&](Seal *one) {
-            return std::none_of(request.stamps.begin(), request.stamps.end(), [&](const auto &stamp) {
-                return kw_with(
-                    ctx, fz_load_page(ctx, &pdf->super, stamp.page_id - 1), fz_drop_page, [&](fz_page *page) {
-                        return isOutweighed(ctx, pdf_page_from_fz_page(ctx, page),
-                            ofd_box_rect(ofd_stamp_shown_box(&stamp)), one);
-                    });
-            });
-        });
-    }).value;
 }
 
 kw_finding<int> kw_pdf_hides_content(fz_context *ctx, pdf_document *pdf, ofd_signature *signature)

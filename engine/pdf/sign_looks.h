@@ -2,7 +2,6 @@
 #ifndef ENGINE_PDF_SIGN_LOOKS_H
 #define ENGINE_PDF_SIGN_LOOKS_H
 
-#include "engine/ofd/sign/sign.h"
 #include "engine/pdf/sign_records.h"
 #include "engine/records/find_out.h"
 
@@ -10,8 +9,6 @@
 // shows nothing.
 kw_finding<bool> kw_pdf_shows_seal(
     fz_context *ctx, pdf_document *pdf, ofd_signature *signature, const std::string &seal);
-// Whether nothing on the page would pass for a new seal, before anybody signs.
-bool kw_pdf_would_show_seal(fz_context *ctx, pdf_document *pdf, const ofd_sign_request &request);
 // The first page (from 1) where the signature's picture hides what lies below; 0 when there is none. As ink
 // it hides nothing.
 kw_finding<int> kw_pdf_hides_content(fz_context *ctx, pdf_document *pdf, ofd_signature *signature);

@@ -523,7 +523,6 @@ constexpr kwpw_kind record()
             return kw_pdf_doubt_pages(ctx, doc->pdf, kw_pdf_is_signed(ctx, doc->pdf), found);
         });
     };
-    kind.would_show_seal = own<kw_pdf_would_show_seal>;
     kind.why_not_sign = own<kw_pdf_why_not_sign>;
     kind.describe = own<kw_pdf_describe_signature>;
     kind.takes_verdicts = true;

@@ -223,34 +223,6 @@ TEST(SignLooks, ASealMayHaveMarginsButNoCompany)
     EXPECT_TRUE(shows(box, whole, "42 10 80 50")) << "a button touches it";
 }
 
-// Somebody's own seal, of a single stroke, over a picture of another's.
-TEST(SignLooks, APictureOnThePagePassesForNoSeal)
-{
-    const TestProvider provider;
-    const auto shows = [&](const std::string &page, int strokes) {
-        std::vector<int> pixels(60, 255);
-        std::fill_n(pixels.begin(), strokes * 3, 0);
-        TestSeal seal;
-        seal.picture = rgbPicture(1, 20, pixels);
-        const std::string path = signedForm(page,
-            pdfStream("/Type/XObject/Subtype/Form/BBox[0 0 40 40]/Resources<</XObject<</Own 8 0 R>>>>",
-                "q 40 0 0 40 0 0 cm /Own Do Q"),
-            { pdfStream(
-                "/Type/XObject/Subtype/Image/Width 1/Height 20/BitsPerComponent 8/ColorSpace/DeviceRGB",
-                std::string(pixels.begin(), pixels.end())) });
-        Signed document(path);
-        kwpw_document *doc = document;
-        kwpw_get_sign_list(doc);
-        return kw_pdf_shows_seal(
-            doc->ctx, doc->pdf, doc->pdf_signatures.at(0), seal.bytes(provider.maker, provider.signer))
-            .value;
-    };
-    const std::string picture = "1 0 0 rg 15 15 12 30 re f";
-    EXPECT_TRUE(shows("0 g 15 15 12 30 re f", 1)) << "text";
-    EXPECT_FALSE(shows(picture, 1));
-    EXPECT_TRUE(shows(picture, 10));
-}
-
 // The later one of two signers answers for his picture, but the text below it was there before.
 TEST(SignLooks, OpaquePicturesHideTextAndInkDoesNot)
 {

@@ -11,7 +11,8 @@
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/sign/seal_picture.h"
 
-#include <climits>
+#include <algorithm>
+#include <cmath>
 
 void ofd_seek_annot(fz_context *ctx, ofd_document *doc, ofd_signature *signature)
 {
@@ -26,15 +27,6 @@ void ofd_seek_annot(fz_context *ctx, ofd_document *doc, ofd_signature *signature
 namespace {
 
 // ---- stamps, which show the seal's own picture ----
-
-const int side = 96; // pixels of the whole seal
-
-bool isInk(const fz_pixmap *seal, int x, int y)
-{
-    const int blank = 3 * 235;
-    const unsigned char *pixel = seal->samples + y * seal->stride + x * seal->n;
-    return pixel[0] + pixel[1] + pixel[2] < blank;
-}
 
 // The part of the page, in millimetres, where the stamp shows. Empty when its page is gone.
 fz_rect shownPart(fz_context *ctx, ofd_document *doc, const ofd_page_signature &stamp, const ses_seal &stated)
@@ -62,84 +54,38 @@ bool isReadable(const ofd_box &box, const ses_seal &seal)
     return std::min(box.w, box.h) >= std::min(least, own / 2);
 }
 
-// Of the pixels of the whole seal, from a part that is shown.
-fz_irect pixelsOf(const ofd_box &box, fz_rect part)
+// The stamps together show whole seals: where a part of it ends, another one begins. Else a part of the name
+// could be another's.
+bool isSeenWhole(
+    fz_context *ctx, ofd_document *doc, const std::vector<ofd_page_signature> &stamps, const ses_seal &stated)
 {
-    const auto pixel = [](float at, float length) { return std::clamp(int(at / length * side), 0, side); };
-    return { pixel(part.x0 - box.x, box.w), pixel(part.y0 - box.y, box.h), pixel(part.x1 - box.x, box.w),
-        pixel(part.y1 - box.y, box.h) };
-}
-
-// A seal across several pages shows a strip on each, which may be blank at its edge. Nothing else is.
-bool isStrip(const fz_irect &part) { return part.x1 - part.x0 >= side - 1 || part.y1 - part.y0 >= side - 1; }
-
-// How often each pixel of the seal shows. False where a stamp can hardly be seen.
-bool countShown(fz_context *ctx, ofd_document *doc, const ofd_signature &signature, const fz_pixmap *seal,
-    const ses_seal &stated, std::vector<int> *times)
-{
-    for (const ofd_page_signature &stamp : signature.stamps) {
+    const float rounded = 0.03f;   // of the seal
+    std::vector<float> ends[2][2]; // within it, of parts that are cut across and of those along, on each side
+    bool any = false;
+    for (const ofd_page_signature &stamp : stamps) {
         const fz_rect part = shownPart(ctx, doc, stamp, stated);
         if (fz_is_empty_rect(part))
             continue;
-        const fz_irect pixels = pixelsOf(stamp.box, part);
-        bool any = false;
-        for (int y = pixels.y0; y < pixels.y1; ++y)
-            for (int x = pixels.x0; x < pixels.x1; ++x) {
-                ++(*times)[size_t(y * side + x)];
-                any = any || isInk(seal, x, y);
-            }
-        if (!isReadable(stamp.box, stated) || (!any && !isStrip(pixels)))
+        const ofd_box &box = stamp.box;
+        const float sides[2][2] = { { (part.x0 - box.x) / box.w, (box.x + box.w - part.x1) / box.w },
+            { (part.y0 - box.y) / box.h, (box.y + box.h - part.y1) / box.h } };
+        const bool across = std::max(sides[0][0], sides[0][1]) > rounded,
+                   along = std::max(sides[1][0], sides[1][1]) > rounded;
+        if (!isReadable(box, stated) || (across && along))
             return false;
+        any = true;
+        for (int i = 0; i < 2; ++i)
+            if (sides[along][i] > rounded)
+                ends[along][i].push_back(i ? 1 - sides[along][i] : sides[along][i]);
     }
-    return true;
-}
-
-// The stamps together show whole seals: all ink is seen, and all of it equally often. Else a part of the name
-// could be another's. Strips may meet within a pixel.
-bool isSeenWhole(fz_context *ctx, ofd_document *doc, const ofd_signature &signature, const fz_pixmap *seal,
-    const ses_seal &stated)
-{
-    std::vector<int> times(size_t(side) * side);
-    if (!countShown(ctx, doc, signature, seal, stated, &times))
-        return false;
-    int least = INT_MAX, most = 0;
-    for (int y = 0; y < side; ++y)
-        for (int x = 0; x < side; ++x) {
-            int few = INT_MAX, many = 0;
-            for (int v = std::max(0, y - 1); isInk(seal, x, y) && v <= std::min(side - 1, y + 1); ++v)
-                for (int u = std::max(0, x - 1); u <= std::min(side - 1, x + 1); ++u) {
-                    few = std::min(few, times[size_t(v * side + u)]);
-                    many = std::max(many, times[size_t(v * side + u)]);
-                }
-            if (many || few != INT_MAX) {
-                least = std::min(least, many);
-                most = std::max(most, few);
-            }
-        }
-    return least > 0 && least != INT_MAX && least >= most;
-}
-
-// A picture on the page must not pass for the seal, under a stroke or two of it.
-bool isOutweighed(fz_context *ctx, ofd_document *doc, const ofd_signature &signature, const fz_pixmap *seal)
-{
-    const double own = kw_ink(seal);
-    const int parts = PART_LAYERS | PART_TEMPLATES | (signature.by_annot ? 0 : PART_ANNOTS);
-    const auto isBelow = [&](const ofd_page_signature &stamp) {
-        const int number = ofd_stamp_page(doc, &stamp);
-        const ofd_box shown = ofd_stamp_shown_box(&stamp);
-        if (number < 1 || shown.w < stamp.box.w * kw_narrow_strip || shown.h < stamp.box.h * kw_narrow_strip)
-            return false;
-        return kw_with(ctx, &ofd_load_page(ctx, doc, number - 1)->super, fz_drop_page, [&](fz_page *loaded) {
-            ofd_page *const page = ofd_page_from_fz_page(loaded);
-            return kw_on_paper(
-                ctx, fz_transform_rect(ofd_box_rect(shown), ofd_page_to_device(page, fz_identity)), side,
-                [&](fz_device *device, fz_matrix matrix) {
-                    ofd_run_page(ctx, page, device, matrix, nullptr, "View", parts);
-                },
-                [&](fz_pixmap *below, fz_matrix) { return kw_coloured_ink(below) > own; });
-        });
-    };
-    return own < kw_dense_seal && std::any_of(signature.stamps.begin(), signature.stamps.end(), isBelow);
+    for (auto &[begins, stops] : ends) {
+        std::sort(begins.begin(), begins.end());
+        std::sort(stops.begin(), stops.end());
+        any = any
+            && std::equal(begins.begin(), begins.end(), stops.begin(), stops.end(),
+                [=](float one, float other) { return std::fabs(one - other) < rounded; });
+    }
+    return any;
 }
 
 // ---- annotations, which show any picture ----
@@ -152,9 +98,7 @@ bool isPictureOf(fz_context *ctx, ofd_annot *annot, fz_image *picture, fz_rect b
             ofd_run_page(ctx, annot->page, device, matrix, nullptr, "View", 0, annot);
         },
         [&](fz_pixmap *shown, fz_matrix) { // whole, and stretched as stamps are
-            auto *const drawn = new kw_drawn_seal(ctx, picture);
-            return kw_with(
-                ctx, drawn, kw_drop_drawn_seal, [&](kw_drawn_seal *seal) { return seal->shows(shown, 0); });
+            return kw_shows_picture(ctx, shown, picture, 0);
         });
 }
 
@@ -191,19 +135,6 @@ bool annotShowsSeal(fz_context *ctx, ofd_document *doc, ofd_signature *signature
     return shows;
 }
 
-bool showsAlone(
-    fz_context *ctx, ofd_document *doc, ofd_signature *signature, fz_image *picture, const ses_seal &stated)
-{
-    const auto draw = [&](fz_device *device, fz_matrix matrix) {
-        fz_fill_image(ctx, device, picture, matrix, 1, fz_default_color_params);
-    };
-    return kw_on_paper(ctx, fz_unit_rect, side, draw, [&](const fz_pixmap *seal, fz_matrix) {
-        return (signature->by_annot ? annotShowsSeal(ctx, doc, signature, picture)
-                                    : isSeenWhole(ctx, doc, *signature, seal, stated))
-            && !isOutweighed(ctx, doc, *signature, seal);
-    });
-}
-
 } // namespace
 
 kw_finding<bool> ofd_shows_seal(
@@ -218,22 +149,22 @@ kw_finding<bool> ofd_shows_seal(
         fz_image *const picture = ofd_seal_picture(ctx, doc, signature, &files);
         if (!picture || !readable)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "the seal's picture cannot be read");
-        return showsAlone(ctx, doc, signature, picture, stated);
+        return signature->by_annot ? annotShowsSeal(ctx, doc, signature, picture)
+                                   : isSeenWhole(ctx, doc, signature->stamps, stated);
     });
 }
 
 bool ofd_would_show_seal(fz_context *ctx, ofd_document *doc, const ofd_sign_request &request)
 {
     ses_seal stated;
-    ofd_signature signature;
-    signature.stamps = request.stamps;
     if (!ses_read_seal(der_from(request.seal), &stated))
         return true; // nothing to be seen
     return kw_find_out(ctx, "what a new seal will show", false, [&] {
-        return kw_with(ctx, ofd_picture_of_seal(ctx, stated), fz_drop_image, [&](fz_image *picture) {
-            return request.annot
-                ? isPictureOf(ctx, request.annot, picture, ofd_annot_get_boundary(request.annot, true))
-                : showsAlone(ctx, doc, &signature, picture, stated);
-        });
+        return !request.annot
+            ? isSeenWhole(ctx, doc, request.stamps, stated)
+            : kw_with(ctx, ofd_picture_of_seal(ctx, stated), fz_drop_image, [&](fz_image *picture) {
+                  return isPictureOf(
+                      ctx, request.annot, picture, ofd_annot_get_boundary(request.annot, true));
+              });
     }).value;
 }
