@@ -115,9 +115,8 @@ static bool coversChoice(fz_context *ctx, ofd_document *doc, const ofd_covered_p
 static bool coversOtherRoot(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered)
 {
     const std::string root = ofd_part_name(doc, doc->active->doc_root);
-    return std::any_of(covered.begin(), covered.end(), [&](const auto &part) {
-        return part.first != root && ofd_is_document_root(ctx, doc, ofd_find_saved_part(doc, part.first));
-    });
+    return std::any_of(covered.begin(), covered.end(),
+        [&](const auto &part) { return part.first != root && ofd_facts_of(ctx, doc, part.first).is_root; });
 }
 
 static std::vector<std::string> pagesBelow(fz_context *ctx, ofd_document *doc, const std::string &root)

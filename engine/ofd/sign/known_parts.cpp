@@ -14,18 +14,10 @@
 #include <map>
 #include <optional>
 
-struct PartFacts {
-    bool substitutes = false; // pictures for printers
-    bool tells_printing = false, is_root = false;
-    bool is_far = false; // it may draw from places that no page needs
-    int letter = 0;      // kw_xml_letter
-    std::vector<std::string> page_resources;
-};
-
 struct KnownPart {
     std::map<const EVP_MD *, std::string> digests; // empty: it could not be read
     bool looked_into = false;
-    PartFacts facts;
+    ofd_part_facts facts;
 };
 
 struct ofd_known_parts {
@@ -74,19 +66,6 @@ ofd_kept_answers *ofd_keep_answers(fz_context *ctx, ofd_document *doc)
     return &knownParts(ctx, doc)->answers;
 }
 
-bool ofd_ask_once(fz_context *ctx, ofd_document *doc, const char *name,
-    bool (*question)(fz_context *ctx, ofd_document *doc))
-{
-    ofd_kept_answers *kept = ofd_is_as_archived(doc) ? ofd_keep_answers(ctx, doc) : nullptr;
-    const std::string key = name + doc->active->doc_root;
-    if (kept && kept->count(key))
-        return kept->at(key);
-    const bool answer = question(ctx, doc);
-    if (kept)
-        kept->emplace(key, answer);
-    return answer;
-}
-
 ofd_stated_digests *ofd_keep_stated_digests(
     fz_context *ctx, ofd_document *doc, const std::string &signature_path)
 {
@@ -108,7 +87,7 @@ static KnownPart *knownPart(fz_context *ctx, ofd_document *doc, const ofd_zip_en
 
 // Few parts need to be parsed for this, and of pages the head is enough. Most are no annotations, and nobody
 // asks these whether they tell about printing.
-static void readFacts(fz_context *ctx, const unsigned char *data, size_t length, PartFacts *facts)
+static void readFacts(fz_context *ctx, const unsigned char *data, size_t length, ofd_part_facts *facts)
 {
     const int mostDigits = 8; // together: below that no place is lost
     const char annots[] = "PageAnnot";
@@ -130,13 +109,13 @@ static void readFacts(fz_context *ctx, const unsigned char *data, size_t length,
 }
 
 // Those of changed parts are in `room`.
-static const PartFacts &factsOf(
-    fz_context *ctx, ofd_document *doc, const std::string &path, PartFacts &&room = PartFacts())
+const ofd_part_facts &ofd_facts_of(
+    fz_context *ctx, ofd_document *doc, const std::string &path, ofd_part_facts &&room)
 {
     const ofd_zip_entry *entry = ofd_find_saved_part(doc, path).unchanged;
     const bool isXml = ofd_is_xml_name(path.c_str());
     KnownPart *known = isXml ? knownPart(ctx, doc, entry) : nullptr;
-    PartFacts *facts = known ? &known->facts : &room;
+    ofd_part_facts *facts = known ? &known->facts : &room;
     fz_buffer *bytes = !isXml || (known && known->looked_into) ? nullptr
         : known ? ofd_read_archive_part(ctx, doc, entry->name.c_str())
                 : ofd_read_entry_buffer(ctx, doc, path.c_str());
@@ -151,38 +130,12 @@ static const PartFacts &factsOf(
     return *facts;
 }
 
-std::vector<std::string> ofd_page_resources(fz_context *ctx, ofd_document *doc, const std::string &path)
-{
-    return factsOf(ctx, doc, path).page_resources;
-}
-
-bool ofd_is_document_root(fz_context *ctx, ofd_document *doc, const ofd_saved_part &part)
-{
-    return factsOf(ctx, doc, part.path()).is_root;
-}
-
-bool ofd_may_substitute(fz_context *ctx, ofd_document *doc, const std::string &path)
-{
-    return factsOf(ctx, doc, path).substitutes;
-}
-
-bool ofd_may_draw_far(fz_context *ctx, ofd_document *doc, const std::string &path)
-{
-    return factsOf(ctx, doc, path).is_far;
-}
-
-int ofd_part_by_the_letter(fz_context *ctx, ofd_document *doc, const std::string &path)
-{
-    return factsOf(ctx, doc, path).letter;
-}
-
 bool ofd_has_one_sided_annots(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
-    const bool substitutes = ofd_may_substitute(ctx, doc, path);
-    ofd_entry *entry = substitutes || factsOf(ctx, doc, path).tells_printing
+    bool found = ofd_facts_of(ctx, doc, path).substitutes;
+    ofd_entry *entry = !found && ofd_facts_of(ctx, doc, path).tells_printing
         ? ofd_read_entry(ctx, doc, path.c_str())
         : nullptr;
-    bool found = entry && substitutes;
     for (ofd_xml *node = fz_xml_down(entry ? entry->xml : nullptr); node && !found;
          node = fz_xml_next(node)) {
         const char *subtype = fz_xml_att(node, "Subtype");

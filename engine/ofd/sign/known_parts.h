@@ -21,17 +21,20 @@ int ofd_digest_part(fz_context *ctx, ofd_document *doc, ofd_provider *provider, 
 void ofd_digest_ahead(
     fz_context *ctx, ofd_document *doc, const std::string &method, const std::vector<ofd_saved_part> &parts);
 
-// The resource files that a page or template names, as it names them.
-std::vector<std::string> ofd_page_resources(fz_context *ctx, ofd_document *doc, const std::string &path);
-// Whether the part can be opened as a document: OFD.xml alone decides which of them is shown.
-bool ofd_is_document_root(fz_context *ctx, ofd_document *doc, const ofd_saved_part &part);
-// Whether the part may have pictures that printers get others for, or annotations for one of screen and
-// paper.
-bool ofd_may_substitute(fz_context *ctx, ofd_document *doc, const std::string &path);
+// What an XML part says of others, and how it says it.
+struct ofd_part_facts {
+    bool is_root = false;     // it can be opened as a document: OFD.xml alone decides which of them is shown
+    bool substitutes = false; // it may have pictures that printers get others for
+    bool tells_printing = false;
+    bool is_far = false;                     // its numbers are so long that a part of some place may be lost
+    int letter = 0;                          // kw_xml_letter
+    std::vector<std::string> page_resources; // the files that a page or template names, as it names them
+};
+// Holds as long as the archive, or the statement.
+const ofd_part_facts &ofd_facts_of(
+    fz_context *ctx, ofd_document *doc, const std::string &path, ofd_part_facts &&room = ofd_part_facts());
+// Whether it may have annotations for one of screen and paper.
 bool ofd_has_one_sided_annots(fz_context *ctx, ofd_document *doc, const std::string &path);
-// Whether its numbers are so long that a part of some place may be lost.
-bool ofd_may_draw_far(fz_context *ctx, ofd_document *doc, const std::string &path);
-int ofd_part_by_the_letter(fz_context *ctx, ofd_document *doc, const std::string &path); // kw_xml_letter
 // What the archive's file says beside its directory.
 const ofd_zip_walk &ofd_walk_archive(fz_context *ctx, ofd_document *doc);
 
@@ -50,9 +53,6 @@ ofd_shown_list *ofd_kept_shown_list(fz_context *ctx, ofd_document *doc);
 // Where answers are kept that cost much, by the question and the parts that it is about.
 using ofd_kept_answers = std::unordered_map<std::string, bool>;
 ofd_kept_answers *ofd_keep_answers(fz_context *ctx, ofd_document *doc);
-// The answer to a question about the whole document, which `name` tells from others.
-bool ofd_ask_once(fz_context *ctx, ofd_document *doc, const char *name,
-    bool (*question)(fz_context *ctx, ofd_document *doc));
 // What a signature states of the parts that it covers, by their names. Null while it may change.
 struct ofd_stated_digest {
     std::string method, value;

@@ -69,7 +69,7 @@ public:
             note("TemplatePage " + std::to_string(page.id), page.base_loc, doc->active->doc_root, &shared);
         checkAnnotations(ofd_get_annotations_path(ctx, doc));
         for (const auto &[part, role] : shown) { // a page may have resources of its own, beside these
-            const std::vector<std::string> files = ofd_page_resources(ctx, doc, part);
+            const std::vector<std::string> files = ofd_facts_of(ctx, doc, part).page_resources;
             known_ids own;
             for (const std::string &file : files)
                 checkResources(ofd_part_path(ctx, doc, ofd_path_folder(part), file.c_str()), &own);
@@ -96,7 +96,7 @@ private:
     void checkLetters(const std::string &part, ofd_part_role role)
     {
         const bool draws = part != "/OFD.xml" && part != doc->active->doc_root;
-        const int letter = role == PART_ATTACHMENT ? 0 : ofd_part_by_the_letter(ctx, doc, part);
+        const int letter = role == PART_ATTACHMENT ? 0 : ofd_facts_of(ctx, doc, part).letter;
         for (const auto &[fault, rule] : letters)
             if (letter & fault && (fault == XML_IMPROPER || role != PART_TAGS)
                 && (fault != XML_UNKNOWN || draws))

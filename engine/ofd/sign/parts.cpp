@@ -91,7 +91,8 @@ private:
     {
         add(path, role);
         if (pages.insert(path).second)
-            for (const std::string &file : ofd_page_resources(ctx, doc, path))
+            for (const std::string &file :
+                std::vector<std::string>(ofd_facts_of(ctx, doc, path).page_resources))
                 addResourceFile(ofd_part_path(ctx, doc, ofd_path_folder(path), file.c_str()));
     }
 

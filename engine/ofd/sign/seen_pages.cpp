@@ -121,15 +121,6 @@ ofd_found_page ofd_find_covered_page(fz_context *ctx, ofd_document *doc, const o
     return {};
 }
 
-// Templates and resources belong to any page.
-static bool substitutesAnywhere(fz_context *ctx, ofd_document *doc)
-{
-    const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
-    return std::any_of(shown.begin(), shown.end(), [&](const auto &part) {
-        return part.second == PART_CONTENT && ofd_may_substitute(ctx, doc, part.first);
-    });
-}
-
 static const double farthest = 1e6; // mm
 
 // Whether large numbers cancel out there: they are held with 24 binary digits.
@@ -172,44 +163,32 @@ static bool losesPlaces(ofd_xml *element, fz_matrix matrix, fz_point corner)
 
 static bool drawsFar(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
-    ofd_entry *entry = ofd_may_draw_far(ctx, doc, path) ? ofd_read_entry(ctx, doc, path.c_str()) : nullptr;
+    ofd_entry *entry = ofd_facts_of(ctx, doc, path).is_far ? ofd_read_entry(ctx, doc, path.c_str()) : nullptr;
     const bool any = entry && losesPlaces(entry->xml, fz_identity, {});
     ofd_drop_entry(ctx, entry);
     return any;
-}
-
-static bool drawsFarAnywhere(fz_context *ctx, ofd_document *doc)
-{
-    const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
-    return std::any_of(shown.begin(), shown.end(),
-        [&](const auto &part) { return part.second == PART_CONTENT && drawsFar(ctx, doc, part.first); });
-}
-
-static bool substitutesOnPages(fz_context *ctx, ofd_document *doc)
-{
-    return std::any_of(doc->pages.begin(), doc->pages.end(),
-        [&](const fixpage *page) { return ofd_may_substitute(ctx, doc, page->path); });
 }
 
 ofd_found_page ofd_find_two_faced_page(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
 {
     if (doc->pages.empty()) // as long as a protected document is locked
         return {};
-    const bool any = ofd_ask_once(ctx, doc, "anywhere", substitutesAnywhere),
-               some = any || ofd_ask_once(ctx, doc, "on pages", substitutesOnPages);
-    if (ofd_ask_once(ctx, doc, "far", drawsFarAnywhere))
-        return { 1, nullptr };
-    for (const fixpage *page : doc->pages)
+    bool anySubstitutes = false;
+    for (const auto &[path, role] : ofd_list_shown_parts(ctx, doc)) {
+        if (role != PART_CONTENT) // templates and resources belong to any page
+            continue;
+        if (drawsFar(ctx, doc, path))
+            return { 1, nullptr };
+        anySubstitutes = anySubstitutes || ofd_facts_of(ctx, doc, path).substitutes;
+    }
+    auto paths = ofd_list_annot_paths(ctx, doc);
+    for (const fixpage *page : doc->pages) {
         if (drawsFar(ctx, doc, page->path))
             return { page->number, nullptr };
-    auto paths = ofd_list_annot_paths(ctx, doc);
-    if (!some && paths.empty())
-        return {};
-    for (const fixpage *page : doc->pages) {
         const std::string &path = paths[page->id];
         const bool annots = !path.empty() && !isOpen(doc, signature, path)
             && ofd_has_one_sided_annots(ctx, doc, path);
-        const Answer answer = any || annots || (some && ofd_may_substitute(ctx, doc, page->path))
+        const Answer answer = anySubstitutes || annots || ofd_facts_of(ctx, doc, page->path).substitutes
             ? ask(ctx, doc, page, isTwoFaced, annots ? PART_ANNOTS | PART_PRINT_MASKS : 0, "two-faced")
             : Answer();
         if (answer.value || answer.untold)

@@ -68,7 +68,7 @@ std::vector<ofd_saved_part> coveredParts(fz_context *ctx, ofd_document *doc,
             return true;
         // Older versions of the document may lie beside it. They are not what is signed.
         const bool inside = path.compare(0, folder.size(), folder) == 0;
-        if (path == root || (inside && !ofd_is_document_root(ctx, doc, part)))
+        if (path == root || (inside && !ofd_facts_of(ctx, doc, path).is_root))
             return false;
         shown = shown ? shown : &ofd_list_shown_parts(ctx, doc); // takes long, and few packages need it
         return !shown->count(ofd_part_name(doc, path));
