@@ -65,8 +65,8 @@ void tryPage(fz_context *ctx, kwpw_document *doc, int number)
     fz_catch(ctx)
     {
         const int code = ofd_caught(ctx);
-        if (code != OFD_ERROR_PAGE && code != OFD_ERROR_SLOW_PAGE)
-            fz_rethrow(ctx);
+        if (code == FZ_ERROR_MEMORY || code == OFD_ERROR_TRY_LATER || !kw_may_go_on(0, 0))
+            fz_rethrow(ctx); // the page may be sound
         kwpw_note_damage(doc, { KW_PAGES_LACK, "无法读取", kw_page_place(number) });
     }
 }
