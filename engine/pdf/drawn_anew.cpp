@@ -1,6 +1,6 @@
 #include "engine/pdf/drawn_anew.h"
 
-#include "engine/fitz/alike.h"
+#include "engine/fitz/covered.h"
 #include "engine/fitz/paper.h"
 #include "engine/mupdf/graft_map.h"
 #include "engine/mupdf/recording.h"

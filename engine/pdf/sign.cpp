@@ -8,15 +8,17 @@
 #include "engine/fitz/steady_file.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/mupdf/places.h"
+#include "engine/ofd/sign/seal_picture.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/pdf/copy_fields.h"
 #include "engine/pdf/drawn_anew.h"
-#include "engine/pdf/keep_looks.h"
+#include "engine/pdf/fields.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
-#include "engine/pdf/sign_place.h"
 #include "engine/pdf/sign_records.h"
-#include "engine/pdf/sign_rights.h"
+#include "engine/pdf/sign_changes.h"
+#include "engine/pdf/text.h"
+#include "engine/records/find_out.h"
 
 #include <algorithm>
 #include <ctime>
@@ -27,6 +29,87 @@
 #include <utility>
 
 namespace {
+
+// ---- where seals stand ----
+
+const float points = 72 / 25.4f; // a millimetre
+
+// Its top left corner is the origin. Empty for a page that there is not.
+fz_rect shownPage(fz_context *ctx, pdf_document *pdf, int number)
+{
+    return kw_find_out(ctx, "the place on a page", fz_empty_rect, [=] {
+        fz_rect box;
+        fz_matrix matrix;
+        pdf_obj *page = pdf_lookup_page_obj(ctx, pdf, number - 1);
+        pdf_page_obj_transform(ctx, page, &box, &matrix);
+        return pdf_is_dict(ctx, page) ? fz_transform_rect(box, matrix) : fz_empty_rect;
+    }).value;
+}
+
+kwpw_text *readText(fz_context *ctx, pdf_document *pdf, int number)
+{
+    kwpw_text *const none = nullptr;
+    return kw_find_out(ctx, "what a page says", none, [=] {
+        return kw_with(ctx, fz_load_page(ctx, &pdf->super, number - 1), fz_drop_page,
+            [=](fz_page *page) { return kw_pdf_page_load_text(ctx, page); });
+    }).value;
+}
+
+// The part that the stamp shows. `turned` is the page's own rotation: the seal stands upright in spite of it.
+pdf_obj *newLooks(
+    fz_context *ctx, pdf_document *pdf, pdf_obj *picture, const ofd_page_signature *stamp, int turned)
+{
+    const ofd_box &box = stamp->box, &clip = stamp->clip;
+    return kw_with(ctx, pdf_new_dict(ctx, pdf, 2), pdf_drop_obj, [&](pdf_obj *resources) {
+        pdf_dict_putp(ctx, resources, "XObject/Seal", picture);
+        pdf_dict_putp(
+            ctx, resources, "ExtGState/Ink/BM", PDF_NAME(Multiply)); // the text below stays readable
+        return kw_with(ctx, fz_new_buffer(ctx, 64), fz_drop_buffer, [&](fz_buffer *content) {
+            fz_append_printf(ctx, content, "/Ink gs q %g 0 0 %g %g %g cm /Seal Do Q", box.w, box.h, -clip.x,
+                clip.y + clip.h - box.h);
+            return pdf_new_xobject(
+                ctx, pdf, fz_make_rect(0, 0, clip.w, clip.h), fz_rotate(float(turned)), resources, content);
+        });
+    });
+}
+
+// ---- fields that programs draw from their values ----
+
+// Their looks were drawn for the window alone; else the file has them.
+void keepLooks(fz_context *ctx, pdf_annot *field, pdf_graft_map *map, pdf_document *copy)
+{
+    pdf_document *const pdf = pdf_annot_page(ctx, field)->doc;
+    const int number = pdf_to_num(ctx, pdf_annot_obj(ctx, field));
+    kw_with(ctx, number ? pdf_new_indirect(ctx, copy, number, 0) : nullptr, pdf_drop_obj, [=](pdf_obj *own) {
+        pdf_annot_push_local_xref(ctx, field);
+        kw_with(ctx, field, pdf_annot_pop_local_xref, [=](pdf_annot *) {
+            pdf_obj *const looks = pdf_dict_getp(ctx, pdf_annot_obj(ctx, field), "AP/N");
+            if (pdf_is_dict(ctx, own) && pdf_is_stream(ctx, looks) && pdf_is_local_object(ctx, pdf, looks))
+                pdf_dict_put_drop(ctx, pdf_dict_put_dict(ctx, own, PDF_NAME(AP), 1), PDF_NAME(N),
+                    pdf_graft_mapped_object(ctx, map, looks));
+        });
+    });
+}
+
+void keepAllLooks(fz_context *ctx, pdf_document *pdf, pdf_document *copy)
+{
+    pdf_obj *const form = pdf_dict_getp(ctx, pdf_trailer(ctx, copy), "Root/AcroForm");
+    if (!pdf_to_bool(ctx, pdf_dict_gets(ctx, form, "NeedAppearances")))
+        return;
+    for (int i = 0; i < pdf_count_pages(ctx, pdf); ++i)
+        kw_with(ctx, kw_pdf_load_filled_page(ctx, &pdf->super, i), fz_drop_page, [=](fz_page *page) {
+            // One a page: the next one's looks take the numbers of these.
+            kw_with(ctx, pdf_new_graft_map(ctx, copy), pdf_drop_graft_map, [=](pdf_graft_map *map) {
+                pdf_annot *field = pdf_first_widget(ctx, pdf_page_from_fz_page(ctx, page));
+                for (; field; field = pdf_next_widget(ctx, field))
+                    if (pdf_widget_type(ctx, field) != PDF_WIDGET_TYPE_SIGNATURE)
+                        keepLooks(ctx, field, map, copy);
+            });
+        });
+    pdf_dict_dels(ctx, form, "NeedAppearances");
+}
+
+// ---- the copy that is signed ----
 
 // Stand in the signature's value until the file's length is known.
 const int64_t unknownPlace = 1000000000;
@@ -201,11 +284,10 @@ void addStamp(fz_context *ctx, pdf_document *pdf, const ofd_page_signature *stam
         stamp->clip.h };
     const int turned = pdf_to_int(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(Rotate)));
 
-    unsigned char random[8];
-    RAND_bytes(random, sizeof random);
+    uint64_t random = 0;
+    RAND_bytes(reinterpret_cast<unsigned char *>(&random), sizeof random);
     char name[64];
-    fz_snprintf(name, sizeof name, "quorel_%d_%02x%02x%02x%02x%02x%02x%02x%02x", stamp->page_id, random[0],
-        random[1], random[2], random[3], random[4], random[5], random[6], random[7]);
+    fz_snprintf(name, sizeof name, "quorel_%d_%016lx", stamp->page_id, random);
 
     kw_with(ctx, pdf_add_new_dict(ctx, pdf, 12), pdf_drop_obj, [=](pdf_obj *widget) {
         const int printed = 4, locked = 128;
@@ -222,7 +304,7 @@ void addStamp(fz_context *ctx, pdf_document *pdf, const ofd_page_signature *stam
         if (turned)
             pdf_dict_put_int(ctx, look, PDF_NAME(R), turned);
         pdf_dict_put_drop(ctx, pdf_dict_put_dict(ctx, widget, PDF_NAME(AP), 1), PDF_NAME(N),
-            kw_pdf_add_stamp_appearance(ctx, pdf, picture, stamp, turned));
+            newLooks(ctx, pdf, picture, stamp, turned));
 
         pdf_array_push(ctx, kw_pdf_ensure_array(ctx, page, PDF_NAME(Annots)), widget);
         if (first)
@@ -237,9 +319,10 @@ fz_stream *draft(fz_context *ctx, pdf_document *pdf, signing *job)
         refuse(ctx, job, refusal);
     return kw_with(ctx, openCopy(ctx, pdf, job), pdf_drop_document, [=](pdf_document *copy) {
         if (!kw_pdf_is_signed(ctx, copy)) // who has signed already answers for the looks of today
-            kw_pdf_keep_looks(ctx, pdf, copy);
+            keepAllLooks(ctx, pdf, copy);
         job->refusal = "操作签章图片外观失败！";
-        pdf_obj *const seal = kw_pdf_add_seal_picture(ctx, copy, job->picture, job->picture_length);
+        pdf_obj *const seal = kw_with(ctx, ofd_new_seal_picture(ctx, { job->picture, job->picture_length }),
+            fz_drop_image, [=](fz_image *image) { return pdf_add_image(ctx, copy, image); });
         job->refusal = nullptr;
         return kw_with(ctx, seal, pdf_drop_obj, [=](pdf_obj *picture) {
             return kw_with(ctx, pdf_add_new_dict(ctx, copy, 10), pdf_drop_obj, [=](pdf_obj *value) {
@@ -363,6 +446,24 @@ int signFile(const MappedFile &file, const signing &job, ofd_provider *provider,
 }
 
 } // namespace
+
+ofd_sheets kw_pdf_sheets(fz_context *ctx, pdf_document *pdf)
+{
+    ofd_sheets sheets;
+    sheets.count = kw_find_out(ctx, "how many pages there are", 0, [=] {
+        return pdf_count_pages(ctx, pdf);
+    }).value;
+    sheets.box = [=](int page, bool) {
+        return fz_transform_rect(shownPage(ctx, pdf, page), fz_scale(1 / points, 1 / points));
+    };
+    sheets.stamp = [](int page, const ofd_box &place, bool) -> ofd_page_signature {
+        const float width = place.w * points, height = place.h * points;
+        return { nullptr, page, { place.x * points, place.y * points, width, height },
+            { 0, 0, width, height } };
+    };
+    sheets.text = [=](int page) { return readText(ctx, pdf, page); };
+    return sheets;
+}
 
 pdf_document *kw_pdf_open_stream(fz_context *ctx, fz_stream *stream, const char *password)
 {

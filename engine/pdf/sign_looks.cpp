@@ -1,7 +1,6 @@
 #include "engine/pdf/sign_looks.h"
 
 #include "crypto/ses.h"
-#include "engine/fitz/alike.h"
 #include "engine/fitz/covered.h"
 #include "engine/ofd/sign/seal_picture.h"
 #include "engine/pdf/fields.h"

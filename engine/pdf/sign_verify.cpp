@@ -12,7 +12,6 @@
 #include "engine/pdf/plain.h"
 #include "engine/pdf/sign_looks.h"
 #include "engine/pdf/sign_changes.h"
-#include "engine/pdf/sign_rights.h"
 #include "engine/records/find_out.h"
 #include "engine/table/kwpw_ops.h"
 

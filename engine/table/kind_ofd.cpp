@@ -12,8 +12,6 @@
 #include "engine/ofd/read/page_text.h"
 #include "engine/ofd/run/fonts.h"
 #include "engine/ofd/run/page_run.h"
-#include "engine/ofd/sign/other_readings.h"
-#include "engine/ofd/sign/seal_looks.h"
 #include "engine/ofd/sign/seen_pages.h"
 #include "engine/ofd/sign/signature_entry.h"
 #include "engine/ofd/sign/integrity.h"

@@ -5,7 +5,6 @@
 #include "engine/fitz/identifiers.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/read/entry.h"
-#include "engine/ofd/sign/known_parts.h"
 #include "engine/ofd/sign/parts.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/ofd/write/deleted_page.h"

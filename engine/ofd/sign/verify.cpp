@@ -7,8 +7,7 @@
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/sign/integrity.h"
-#include "engine/ofd/sign/known_parts.h"
-#include "engine/ofd/sign/seal_looks.h"
+#include "engine/ofd/sign/parts.h"
 #include "engine/ofd/sign/seen_pages.h"
 #include "engine/table/kwpw_ops.h"
 

@@ -43,6 +43,8 @@ void ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *prov
 // Whether that is the document shown, and the whole of it. The signature gets what it leaves open.
 void ofd_judge_coverage(
     fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, ofd_signature *signature);
+// Why a seal would leave a doubt from its first moment, in words for the user; null when it would not.
+const char *ofd_sealing_doubt(fz_context *ctx, ofd_document *doc);
 // Whether it states what the part was like.
 bool ofd_names_part(
     fz_context *ctx, ofd_document *doc, const ofd_signature *signature, const std::string &path);
