@@ -18,14 +18,8 @@ bool kw_paints_light(const fz_pixmap *onBlack);
 template <class Draw> fz_rect kw_drawn_box(fz_context *ctx, fz_rect page, const Draw &draw)
 {
     fz_rect drawn = fz_empty_rect;
-    fz_device *device = fz_new_bbox_device(ctx, &drawn);
-    fz_try(ctx)
-    {
-        draw(device, fz_identity);
-        fz_close_device(ctx, device);
-    }
-    fz_always(ctx) fz_drop_device(ctx, device);
-    fz_catch(ctx) fz_rethrow(ctx);
+    kw_draw_and_drop(
+        ctx, fz_new_bbox_device(ctx, &drawn), [&](fz_device *device) { draw(device, fz_identity); });
     return fz_intersect_rect(drawn, page);
 }
 

@@ -13,81 +13,52 @@
 
 namespace {
 
-// Calls `look(page, widget)` for what the signature shows, until that answers false. It may raise.
-template <class Look>
-void lookAtWidgets(fz_context *ctx, pdf_document *pdf, const ofd_signature *signature, const Look &look)
-{
-    for (size_t i = 0; i < signature->stamps.size(); ++i) {
-        if (i && signature->stamps[i].page_id == signature->stamps[i - 1].page_id)
-            continue; // its widgets were all looked at
-        const int number = kw_pdf_stamp_page(ctx, pdf, &signature->stamps[i]);
-        fz_page *page = number > 0 ? kw_pdf_load_filled_page(ctx, &pdf->super, number - 1) : nullptr;
-        bool go = true;
-        fz_var(go);
-        fz_try(ctx)
-        {
-            pdf_page *shown = page ? pdf_page_from_fz_page(ctx, page) : nullptr;
-            pdf_annot *widget = shown ? pdf_first_widget(ctx, shown) : nullptr;
-            for (; widget && go; widget = pdf_next_widget(ctx, widget))
-                if (kw_pdf_signature_field_id(ctx, pdf_annot_obj(ctx, widget)) == signature->id
-                    && !fz_is_empty_rect(pdf_bound_widget(ctx, widget)))
-                    go = look(shown, number, widget);
-        }
-        fz_always(ctx) fz_drop_page(ctx, page);
-        fz_catch(ctx) fz_rethrow(ctx);
-        if (!go)
-            return;
-    }
-}
-
-// The same, as the file has them: without the mark of an earlier check.
+// Calls `look(page, number, widget)` for what the signature shows, until that answers false. It may raise.
 template <class Look>
 void forEachWidget(fz_context *ctx, pdf_document *pdf, ofd_signature *signature, const Look &look)
 {
-    const bool crossed = signature->crossed, doubtful = signature->doubtful;
-    signature->crossed = signature->doubtful = false;
-    fz_try(ctx) lookAtWidgets(ctx, pdf, signature, look);
-    fz_always(ctx)
-    {
-        signature->crossed = crossed;
-        signature->doubtful = doubtful;
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
+    const auto lookAt = [&](int number) {
+        return kw_with(
+            ctx, kw_pdf_load_filled_page(ctx, &pdf->super, number - 1), fz_drop_page, [&](fz_page *page) {
+                pdf_page *const shown = pdf_page_from_fz_page(ctx, page);
+                for (pdf_annot *one = pdf_first_widget(ctx, shown); one; one = pdf_next_widget(ctx, one))
+                    if (kw_pdf_signature_field_id(ctx, pdf_annot_obj(ctx, one)) == signature->id
+                        && !fz_is_empty_rect(pdf_bound_widget(ctx, one)) && !look(shown, number, one))
+                        return false;
+                return true;
+            });
+    };
+    ofd_unmarked(ctx, signature, [&] {
+        int last = 0; // its widgets were all looked at
+        for (const ofd_page_signature &stamp : signature->stamps) {
+            const int number = stamp.page_id == last ? 0 : kw_pdf_stamp_page(ctx, pdf, &stamp);
+            last = stamp.page_id;
+            if (number > 0 && !lookAt(number))
+                return;
+        }
+    });
 }
 
 // Notes where the largest picture is painted.
 struct picture_finder {
     fz_device super;
-    fz_matrix place;
-    float area;
+    fz_matrix *place;
 };
 
 float areaOf(const fz_matrix &place) { return std::fabs(place.a * place.d - place.b * place.c); }
 
-void notePicture(fz_context *, fz_device *device, fz_image *, fz_matrix place, float, fz_color_params)
-{
-    auto *finder = reinterpret_cast<picture_finder *>(device);
-    if (areaOf(place) <= finder->area)
-        return;
-    finder->place = place;
-    finder->area = areaOf(place);
-}
-
 fz_matrix findPicture(fz_context *ctx, pdf_annot *widget, fz_matrix matrix)
 {
-    auto *finder = fz_new_derived_device(ctx, picture_finder);
-    fz_matrix place = fz_identity;
-    fz_var(place);
-    finder->super.fill_image = notePicture;
-    finder->place = fz_make_matrix(0, 0, 0, 0, 0, 0);
-    fz_try(ctx)
-    {
-        pdf_run_annot(ctx, widget, &finder->super, matrix, nullptr);
-        fz_close_device(ctx, &finder->super);
-        place = finder->place;
-    }
-    fz_always(ctx) fz_drop_device(ctx, &finder->super);
-    fz_catch(ctx) fz_rethrow(ctx);
+    fz_matrix place = {};
+    auto *const finder = fz_new_derived_device(ctx, picture_finder);
+    finder->place = &place;
+    finder->super.fill_image = [](fz_context *, fz_device *device, fz_image *, fz_matrix one, float,
+                                   fz_color_params) {
+        fz_matrix *const largest = reinterpret_cast<picture_finder *>(device)->place;
+        *largest = areaOf(one) > areaOf(*largest) ? one : *largest;
+    };
+    kw_draw_and_drop(
+        ctx, &finder->super, [=](fz_device *device) { pdf_run_annot(ctx, widget, device, matrix, nullptr); });
     return place;
 }
 
@@ -288,15 +259,11 @@ void lighten(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix matri
     const float white = 1;
     const fz_rect box = fz_transform_rect(pdf_bound_page(ctx, page), matrix);
     fz_begin_group(ctx, device, box, nullptr, 1, 0, FZ_BLEND_LIGHTEN, 1);
-    fz_path *path = fz_new_path(ctx);
-    fz_try(ctx)
-    {
+    kw_with(ctx, fz_new_path(ctx), fz_drop_path, [&](fz_path *path) {
         fz_rectto(ctx, path, box.x0, box.y0, box.x1, box.y1);
         fz_fill_path(
             ctx, device, path, 0, fz_identity, fz_device_gray(ctx), &white, 1, fz_default_color_params);
-    }
-    fz_always(ctx) fz_drop_path(ctx, path);
-    fz_catch(ctx) fz_rethrow(ctx);
+    });
     pdf_run_page_contents(ctx, page, device, matrix, nullptr);
     pdf_run_page_widgets(ctx, page, device, matrix, nullptr);
     fz_end_group(ctx, device);
@@ -308,10 +275,8 @@ void readFields(
 {
     const auto read = [=](pdf_annot *field) {
         kw_with_new<kw_letters>(ctx, [=](kw_letters *letters) {
-            kw_with(ctx, kw_new_letter_device(ctx, letters), fz_drop_device, [=](fz_device *device) {
-                pdf_run_annot(ctx, field, device, fz_identity, nullptr);
-                fz_close_device(ctx, device);
-            });
+            kw_draw_and_drop(ctx, kw_new_letter_device(ctx, letters),
+                [=](fz_device *device) { pdf_run_annot(ctx, field, device, fz_identity, nullptr); });
             for (const kw_letter &letter : letters->all)
                 if (letter.code > ' ')
                     *text += std::to_string(letter.code) + ' ';

@@ -69,7 +69,7 @@ public:
             checkLetters(part, role);
         // A template, a list of resources or annotations that cannot be read: other programs forgive more,
         // and show something of them.
-        for (const std::string &path : ofd_kept_shown_list(ctx, doc)->trees)
+        for (const std::string &path : ofd_keep_answers(ctx, doc)->shown.trees)
             if (!withTree(path, [](ofd_xml *) {}) && ofd_has_archive_entry(ctx, doc, path.c_str()))
                 doubt("无法读取", path);
         for (const std::string &file : doc->active->resource_files())
@@ -177,7 +177,7 @@ private:
 const kw_findings &searchParts(fz_context *ctx, ofd_document *doc)
 {
     ofd_list_shown_parts(ctx, doc);
-    ofd_shown_list *const list = ofd_kept_shown_list(ctx, doc);
+    auto *const list = &ofd_keep_answers(ctx, doc)->shown;
     if (!list->searched) {
         kw_findings found;
         Search(ctx, doc, &found).run();
@@ -453,11 +453,15 @@ int ofd_list_open_annots(fz_context *ctx, ofd_document *doc, std::vector<int> *p
 
 // ---- what must not change ----
 
-// By the part's one name; the first one that a signature states counts.
-static void readStatedDigests(
-    fz_context *ctx, ofd_document *doc, const ofd_signature *signature, ofd_stated_digests *stated)
+// What the signature states of the parts that it covers; of two digests for one the first counts. Where that
+// can be kept, `own` stays empty.
+static const ofd_stated_digests &statedBy(
+    fz_context *ctx, ofd_document *doc, const ofd_signature *signature, ofd_stated_digests *own)
 {
-    ofd_entry *entry = ofd_read_entry(ctx, doc, signature->path.c_str());
+    const bool lasts = doc->archive && doc->archive->file
+        && ofd_find_saved_part(doc, signature->path).unchanged;
+    ofd_stated_digests *const stated = lasts ? &ofd_keep_answers(ctx, doc)->stated[signature->path] : own;
+    ofd_entry *entry = stated->empty() ? ofd_read_entry(ctx, doc, signature->path.c_str()) : nullptr;
     ofd_xml *references = referencesOf(entry);
     for (ofd_xml *node = fz_xml_find_down(references, "Reference"); node;
          node = fz_xml_find_next(node, "Reference")) {
@@ -468,16 +472,6 @@ static void readStatedDigests(
                 ofd_stated_digest{ ofd_check_method(references), value });
     }
     ofd_drop_entry(ctx, entry);
-}
-
-// Where they can be kept, `own` stays empty.
-static const ofd_stated_digests &statedBy(
-    fz_context *ctx, ofd_document *doc, const ofd_signature *signature, ofd_stated_digests *own)
-{
-    ofd_stated_digests *const kept = ofd_keep_stated_digests(ctx, doc, signature->path),
-                              *const stated = kept ? kept : own;
-    if (stated->empty())
-        readStatedDigests(ctx, doc, signature, stated);
     return *stated;
 }
 

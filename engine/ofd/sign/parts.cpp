@@ -184,11 +184,11 @@ private:
 
 const ofd_shown_parts &ofd_list_shown_parts(fz_context *ctx, ofd_document *doc)
 {
-    ofd_shown_list *list = ofd_kept_shown_list(ctx, doc);
+    auto *const list = &ofd_keep_answers(ctx, doc)->shown;
     const std::string root = doc->active ? doc->active->doc_root : "";
     const bool unchanged = ofd_is_as_archived(doc);
     if (!unchanged || list->root != root || root.empty()) {
-        *list = ofd_shown_list();
+        *list = {};
         if (doc->active) {
             ShownParts shown(ctx, doc);
             list->parts = std::move(shown.parts);
@@ -207,13 +207,10 @@ struct KnownPart {
     ofd_part_facts facts;
 };
 
-struct ofd_known_parts {
+struct ofd_known_parts : ofd_kept_answers {
     fz_archive *archive;         // kept, so that no other one can have its address
     std::deque<KnownPart> parts; // by place
     std::optional<ofd_zip_walk> walk;
-    ofd_shown_list shown;
-    ofd_kept_answers answers;
-    std::unordered_map<std::string, ofd_stated_digests> stated; // by the signature's path
 };
 
 void ofd_drop_known_parts(fz_context *ctx, ofd_document *doc)
@@ -243,22 +240,7 @@ bool ofd_is_as_archived(const ofd_document *doc)
     return isArchiveLasting(doc) && std::none_of(doc->entries.begin(), doc->entries.end(), isChanged);
 }
 
-ofd_shown_list *ofd_kept_shown_list(fz_context *ctx, ofd_document *doc)
-{
-    return &knownParts(ctx, doc)->shown;
-}
-
-ofd_kept_answers *ofd_keep_answers(fz_context *ctx, ofd_document *doc)
-{
-    return &knownParts(ctx, doc)->answers;
-}
-
-ofd_stated_digests *ofd_keep_stated_digests(
-    fz_context *ctx, ofd_document *doc, const std::string &signature_path)
-{
-    const bool lasts = isArchiveLasting(doc) && ofd_find_saved_part(doc, signature_path).unchanged;
-    return lasts ? &knownParts(ctx, doc)->stated[signature_path] : nullptr;
-}
+ofd_kept_answers *ofd_keep_answers(fz_context *ctx, ofd_document *doc) { return knownParts(ctx, doc); }
 
 static KnownPart *knownPart(fz_context *ctx, ofd_document *doc, const ofd_zip_entry *entry)
 {

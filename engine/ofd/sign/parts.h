@@ -75,24 +75,21 @@ const ofd_zip_walk &ofd_walk_archive(fz_context *ctx, ofd_document *doc);
 // Whether all parts are those of the archive. The files of an unpacked package can change at any time, so
 // nothing is kept of them.
 bool ofd_is_as_archived(const ofd_document *doc);
-// Where ofd_list_shown_parts keeps its list, for the document with that root.
-struct ofd_shown_list {
-    std::string root;
-    ofd_shown_parts parts;
-    std::vector<std::string> trees; // those that have to be XML
-    bool searched = false;
-    kw_findings readings; // what others may read in them
-};
-ofd_shown_list *ofd_kept_shown_list(fz_context *ctx, ofd_document *doc);
-// Where answers are kept that cost much, by the question and the parts that it is about.
-using ofd_kept_answers = std::unordered_map<std::string, bool>;
-ofd_kept_answers *ofd_keep_answers(fz_context *ctx, ofd_document *doc);
-// What a signature states of the parts that it covers, by their names. Null while it may change.
 struct ofd_stated_digest {
     std::string method, value;
 };
-using ofd_stated_digests = std::unordered_map<std::string, ofd_stated_digest>;
-ofd_stated_digests *ofd_keep_stated_digests(
-    fz_context *ctx, ofd_document *doc, const std::string &signature_path);
+using ofd_stated_digests = std::unordered_map<std::string, ofd_stated_digest>; // by ofd_part_name
+struct ofd_kept_answers {
+    struct {
+        std::string root; // of the document whose parts were listed
+        ofd_shown_parts parts;
+        std::vector<std::string> trees; // those that have to be XML
+        bool searched = false;
+        kw_findings readings; // what others may read in them
+    } shown;
+    std::unordered_map<std::string, bool> pages;                // by the question and the page
+    std::unordered_map<std::string, ofd_stated_digests> stated; // by the signature's path
+};
+ofd_kept_answers *ofd_keep_answers(fz_context *ctx, ofd_document *doc);
 
 #endif

@@ -71,20 +71,6 @@ bool isShownAsStored(const ofd_document *doc, const fixpage *page)
 
 using Answer = kw_finding<bool>;
 
-template <class Question>
-Answer askPage(fz_context *ctx, ofd_document *doc, int number, const Question &question, int parts)
-{
-    const int flags = doc->run_flags, resolution = doc->output_resolution;
-    doc->run_flags |= RUN_HIDDEN;
-    const Answer answer = kw_find_out(ctx, "what a page shows", false, [&] {
-        return kw_with(ctx, &ofd_load_page(ctx, doc, number - 1)->super, fz_drop_page,
-            [&](fz_page *page) { return question(ctx, ofd_page_from_fz_page(page), parts); });
-    });
-    doc->run_flags = flags;
-    doc->output_resolution = resolution;
-    return answer;
-}
-
 // Every signature asks the same.
 template <class Question>
 Answer ask(fz_context *ctx, ofd_document *doc, const fixpage *page, const Question &question, int parts,
@@ -92,10 +78,18 @@ Answer ask(fz_context *ctx, ofd_document *doc, const fixpage *page, const Questi
 {
     const std::string key = name + std::to_string(parts) + doc->active->doc_root + '\n'
         + std::to_string(page->number);
-    auto *kept = ofd_is_as_archived(doc) && isShownAsStored(doc, page) ? ofd_keep_answers(ctx, doc) : nullptr;
+    auto *kept = ofd_is_as_archived(doc) && isShownAsStored(doc, page) ? &ofd_keep_answers(ctx, doc)->pages
+                                                                       : nullptr;
     if (kept && kept->count(key))
         return { kept->at(key), nullptr };
-    const Answer answer = askPage(ctx, doc, page->number, question, parts);
+    const int flags = doc->run_flags, resolution = doc->output_resolution;
+    doc->run_flags |= RUN_HIDDEN;
+    const Answer answer = kw_find_out(ctx, "what a page shows", false, [&] {
+        return kw_with(ctx, &ofd_load_page(ctx, doc, page->number - 1)->super, fz_drop_page,
+            [&](fz_page *loaded) { return question(ctx, ofd_page_from_fz_page(loaded), parts); });
+    });
+    doc->run_flags = flags;
+    doc->output_resolution = resolution;
     if (kept && !answer.untold)
         kept->emplace(key, answer.value);
     return answer;
@@ -290,37 +284,20 @@ bool isPictureOf(fz_context *ctx, ofd_annot *annot, fz_image *picture, fz_rect b
         });
 }
 
-ofd_annot *findAnnot(const ofd_page *page, const ofd_signature *signature)
-{
-    for (ofd_annot *annot : page->annots)
-        if (ofd_is_named_by(signature, annot))
-            return annot;
-    return nullptr;
-}
-
 bool annotShowsSeal(fz_context *ctx, ofd_document *doc, ofd_signature *signature, fz_image *picture)
 {
-    const ofd_page_signature stamp = signature->stamps.front();
+    const ofd_page_signature &stamp = signature->stamps.front();
     const int number = ofd_stamp_page(doc, &stamp);
-    ofd_page *page = number > 0 ? ofd_load_page(ctx, doc, number - 1) : nullptr;
-    const bool crossed = signature->crossed, doubtful = signature->doubtful;
-    bool shows = true;
-    fz_var(shows);
-    signature->crossed = signature->doubtful = false; // without the mark of an earlier check
-    fz_try(ctx)
-    {
-        ofd_annot *annot = page ? findAnnot(page, signature) : nullptr;
-        if (annot)
-            shows = isPictureOf(ctx, annot, picture, ofd_box_rect(stamp.box));
-    }
-    fz_always(ctx)
-    {
-        signature->crossed = crossed;
-        signature->doubtful = doubtful;
-        fz_drop_page(ctx, page ? &page->super : nullptr);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return shows;
+    const auto isOther = [&](ofd_annot *annot) {
+        return ofd_is_named_by(signature, annot)
+            && !isPictureOf(ctx, annot, picture, ofd_box_rect(stamp.box));
+    };
+    return number < 1 || ofd_unmarked(ctx, signature, [&] {
+        return kw_with(ctx, &ofd_load_page(ctx, doc, number - 1)->super, fz_drop_page, [&](fz_page *page) {
+            const auto &annots = ofd_page_from_fz_page(page)->annots;
+            return std::none_of(annots.begin(), annots.end(), isOther);
+        });
+    });
 }
 
 } // namespace
