@@ -93,20 +93,7 @@ bool kw_erases_content(const fz_pixmap *before, const fz_pixmap *after)
 
 namespace {
 
-const int pieceSide = 36, lineStep = 8;
-
-// Of a few lines along the seal's width, which tell well enough which part of it is shown.
-int64_t difference(const fz_pixmap *a, const fz_pixmap *b, bool lies)
-{
-    const int down = lies ? 1 : lineStep, across = lies ? lineStep : 1;
-    int64_t sum = 0;
-    for (int y = 0; y < a->h; y += down)
-        for (int x = 0; x < a->w; x += across)
-            for (int i = 0; i < a->n; ++i)
-                sum += std::abs(
-                    a->samples[y * a->stride + x * a->n + i] - b->samples[y * b->stride + x * b->n + i]);
-    return sum;
-}
+const int pieceSide = 36;
 
 // Whether the same lies in a piece of both: the cosine between their inks. Other letters are far from 1, the
 // same ones near it, however pale their edges have become.
@@ -134,39 +121,6 @@ bool kw_is_alike(const fz_pixmap *a, const fz_pixmap *b)
             if (!isSamePiece(a, b, left, top))
                 return false;
     return true;
-}
-
-bool kw_shows_picture(fz_context *ctx, const fz_pixmap *shown, fz_image *picture, float ratio)
-{
-    for (int turn = 0; turn < 360; turn += 90) {
-        const bool lies = turn % 180;
-        const int height = lies ? shown->w : shown->h, width = lies ? shown->h : shown->w,
-                  whole = std::max(width, int(std::lround(float(height) * ratio))),
-                  right = lies ? height : whole, down = lies ? whole : height;
-        const fz_matrix turned = fz_concat(fz_translate(-0.5f, -0.5f), fz_rotate(float(turn))),
-                        place = fz_concat(
-                            fz_concat(turned, fz_translate(0.5f, 0.5f)), fz_scale(float(right), float(down)));
-        const bool shows = kw_with_drawn(
-            ctx, kw_new_paper(ctx, right, down),
-            [&](fz_device *device) {
-                fz_fill_image(ctx, device, picture, place, 1, fz_default_color_params);
-            },
-            [&](const fz_pixmap *seal) {
-                fz_pixmap part = *seal, nearest = part;
-                part.w = shown->w;
-                part.h = shown->h;
-                int64_t least = INT64_MAX;
-                for (int at = 0; at + width <= whole; ++at, part.samples += lies ? seal->stride : seal->n)
-                    if (const int64_t found = difference(shown, &part, lies); found < least) {
-                        least = found;
-                        nearest = part;
-                    }
-                return kw_is_alike(shown, &nearest);
-            });
-        if (shows)
-            return true;
-    }
-    return false;
 }
 
 // The other picture may be finer: its pixels lie a little beside those of the first.

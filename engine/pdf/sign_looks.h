@@ -5,10 +5,6 @@
 #include "engine/pdf/sign_records.h"
 #include "engine/records/find_out.h"
 
-// Whether everything that the signature shows is a picture of its seal, or a part of it. Also true when it
-// shows nothing.
-kw_finding<bool> kw_pdf_shows_seal(
-    fz_context *ctx, pdf_document *pdf, ofd_signature *signature, const std::string &seal);
 // The first page (from 1) where the signature's picture hides what lies below; 0 when there is none. As ink
 // it hides nothing.
 kw_finding<int> kw_pdf_hides_content(fz_context *ctx, pdf_document *pdf, ofd_signature *signature);

@@ -17,8 +17,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <functional>
-#include <optional>
 #include <unistd.h>
 #include <unordered_map>
 #include <utility>
@@ -359,7 +357,7 @@ bool hasOtherKeys(fz_context *ctx, pdf_document *pdf)
     return memcmp(plain + 9, "adb", 3) != 0 || rights != unsigned(pdf_crypt_permissions(ctx, crypt));
 }
 
-kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf, const std::function<void()> *meanwhile)
+kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf)
 {
     const auto checked = new kw_pdf_checked_values{ fz_keep_stream(ctx, pdf->file), {}, {}, {} };
     kw_findings *found = &checked->readings;
@@ -375,7 +373,7 @@ kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf, const std::
                 places.signed_ends.push_back(value.end());
         std::sort(places.signed_ends.begin(), places.signed_ends.end()); // what follows may be anybody's
         if (pdf->file)
-            kw_pdf_settle(ctx, pdf, &places, meanwhile);
+            kw_pdf_settle(ctx, pdf, &places);
         for (const auto &[rule, object] : places.doubts)
             found->push_back({ OTHER_READING, rule, object ? "对象 " + std::to_string(object) : "" });
         doubt(hasOtherKeys(ctx, pdf), "不同的口令打开不同的内容");
@@ -387,9 +385,8 @@ kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf, const std::
     return checked;
 }
 
-// `meanwhile` runs while the signature is digested and the file is read, if this is the first check.
-void fitValues(fz_context *ctx, pdf_document *pdf, int id, kw_pdf_checked_values **checked,
-    const std::function<void()> *meanwhile = nullptr)
+// While the file is read for the first time, the signature is digested.
+void fitValues(fz_context *ctx, pdf_document *pdf, int id, kw_pdf_checked_values **checked)
 {
     if (*checked && (*checked)->file != pdf->file)
         kw_pdf_drop_checked_values(ctx, checked);
@@ -402,7 +399,7 @@ void fitValues(fz_context *ctx, pdf_document *pdf, int id, kw_pdf_checked_values
         && value.has_range;
     kw_pdf_digesting work = { id, pdf->file, { value, {}, 0 }, false };
     kw_share_work(
-        beside, [&] { kw_pdf_digest(&work); }, [&] { *checked = newValues(ctx, pdf, meanwhile); });
+        beside, [&] { kw_pdf_digest(&work); }, [&] { *checked = newValues(ctx, pdf); });
     if (work.done && coversFile(ctx, pdf, *checked, value))
         (*checked)->by_id[id] = work.result;
 }
@@ -445,12 +442,7 @@ void kw_pdf_end_digesting(fz_context *ctx, kw_pdf_digesting *work, kw_pdf_checke
 int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::string &password,
     ofd_provider *provider, ofd_signature *signature, kw_pdf_checked_values **checked)
 {
-    std::optional<kw_finding<bool>> shown;
-    const std::function<void()> lookAtSeal = [&] {
-        const std::string seal = kw_pdf_signature_files(ctx, pdf, signature->id).seal;
-        shown = kw_pdf_shows_seal(ctx, pdf, signature, seal);
-    };
-    fitValues(ctx, pdf, signature->id, checked, &lookAtSeal);
+    fitValues(ctx, pdf, signature->id, checked);
     kw_findings *found = &signature->findings;
     found->clear();
     signature->open_parts = 0;
@@ -478,14 +470,6 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     }
     if (!code && !kw_any_wrong(*found))
         judgePages(ctx, pdf, *checked, signature);
-    if (!kw_any_wrong(*found)) {
-        if (!shown)
-            lookAtSeal();
-        if (shown->untold)
-            found->push_back(kw_untold(shown->untold, "页面上的图案是否为这枚印章的图样"));
-        else if (!shown->value)
-            found->push_back({ OTHER_PICTURE });
-    }
     readSeal(provider, kw_pdf_signature_files(ctx, pdf, signature->id), signature);
     return ofd_conclude(ctx, signature);
 }

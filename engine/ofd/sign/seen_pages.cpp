@@ -279,8 +279,14 @@ bool isPictureOf(fz_context *ctx, ofd_annot *annot, fz_image *picture, fz_rect b
         [&](fz_device *device, fz_matrix matrix) {
             ofd_run_page(ctx, annot->page, device, matrix, nullptr, "View", 0, annot);
         },
-        [&](fz_pixmap *shown, fz_matrix) { // whole, and stretched as stamps are
-            return kw_shows_picture(ctx, shown, picture, 0);
+        [&](const fz_pixmap *shown, fz_matrix) { // whole, and stretched as stamps are
+            return kw_with_drawn(
+                ctx, kw_new_paper(ctx, shown->w, shown->h),
+                [&](fz_device *device) {
+                    fz_fill_image(ctx, device, picture, fz_scale(float(shown->w), float(shown->h)), 1,
+                        fz_default_color_params);
+                },
+                [&](const fz_pixmap *seal) { return kw_is_alike(shown, seal); });
         });
 }
 
