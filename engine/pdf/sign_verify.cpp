@@ -283,9 +283,13 @@ void judgeMaker(ofd_provider *provider, const std::string &contents, int64_t sin
         found->push_back({ code, words });
 }
 
-void keepValue(ofd_provider *provider, const kw_pdf_signature_value &value, const kw_pdf_value_info &info,
-    ofd_signature *signature)
+// What the signature says of itself.
+void describe(fz_context *ctx, pdf_document *pdf, ofd_provider *provider, const kw_pdf_signature_value &value,
+    const kw_pdf_value_info &info, ofd_signature *signature)
 {
+    const std::string seal = kw_pdf_signature_files(ctx, pdf, signature->id).seal;
+    if (signature->seal.id.empty() && !seal.empty())
+        provider->seal_info(seal, &signature->seal);
     ofd_keep_value(provider, info, signature);
     signature->stated_signer = info.signer.empty() ? value.stated_signer : "";
     signature->seal.method = methodName(info);
@@ -322,16 +326,6 @@ int64_t stampedSince(ofd_provider *provider, const kw_pdf_checked_values *checke
             && ofd_judge_timestamp(provider, one.info.timestamp_state, one.info.timestamp) == 0)
             first = first ? std::min(first, one.info.time) : one.info.time;
     return first;
-}
-
-// Its method stays that of the signature.
-void readSeal(ofd_provider *provider, const ofd_signature_files &files, ofd_signature *signature)
-{
-    const std::string method = signature->seal.method, message = provider->message;
-    if (signature->seal.id.empty() && !files.seal.empty())
-        provider->seal_info(files.seal, &signature->seal);
-    signature->seal.method = method;
-    provider->message = message;
 }
 
 // Whoever protects a document can have each password lead to a key of its own, and so to other pages. The
@@ -454,7 +448,7 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     const kw_pdf_value_info &info = own.info;
     const int code = own.code == SES_UNUSABLE_KEY ? int(SES_UNSUPPORTED) : own.code; // else changed pages
     if (isRead)
-        keepValue(provider, value, info, signature);
+        describe(ctx, pdf, provider, value, info, signature);
     if (code)
         found->push_back({ code });
     if (!kw_is_wrong(code)) {
@@ -470,7 +464,6 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     }
     if (!code && !kw_any_wrong(*found))
         judgePages(ctx, pdf, *checked, signature);
-    readSeal(provider, kw_pdf_signature_files(ctx, pdf, signature->id), signature);
     return ofd_conclude(ctx, signature);
 }
 
@@ -482,7 +475,6 @@ void kw_pdf_describe_signature(
     if (kw_pdf_read_signature_value(ctx, pdf, signature->id, &value)) {
         kw_pdf_value_verify(value.sub_filter, der_from(value.contents), source_of(der_bytes()),
             der_from(value.certificate), &info);
-        keepValue(provider, value, info, signature);
+        describe(ctx, pdf, provider, value, info, signature);
     }
-    readSeal(provider, kw_pdf_signature_files(ctx, pdf, signature->id), signature);
 }

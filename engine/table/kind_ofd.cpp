@@ -54,7 +54,7 @@ void leave(kwpw_document *doc)
 
 int findTwoFacedPage(fz_context *ctx, kwpw_document *doc)
 {
-    return ofd_find_two_faced_page(ctx, doc->ofd, nullptr).number;
+    return ofd_find_two_faced_page(ctx, doc->ofd, nullptr).value;
 }
 
 int save(fz_context *ctx, kwpw_document *doc, const char *file, bool own)

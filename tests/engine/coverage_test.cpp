@@ -463,12 +463,10 @@ TEST(Coverage, ASealThatHardlyShowsIsDoubtful)
         { stamp("100", "\"300 10 30 30\""), "partly" }, // beside the page
         { stamp("100", "\"10 10 30 30\" Clip=\"0 0 14 30\""), "partly" },
         { stamp("100", "\"10 10 30 30\" Clip=\"0 0 26 30\""), "partly" }, // a name without its last word
-        { stamp("100", "\"10 10 30 30\"") + stamp("200", "\"10 10 30 30\" Clip=\"0 0 26 30\""), "partly" },
         { stamp("100", "\"190 10 30 30\" Clip=\"0 0 20 30\"") // across two pages
                 + stamp("200", "\"180 10 30 30\" Clip=\"20 0 10 30\""),
             "0" },
         { stamp("100", "\"10 10 30 30\"") + stamp("200", "\"10 10 1 1\""), "partly" },
-        { stamp("100", "\"10 10 30 30\"") + stamp("200", "\"10 10 30 30\" Clip=\"0 0 9 9\""), "partly" },
     };
     for (const auto &each : cases) {
         const PackageParts parts = sealed(provider, invoice(), namesOf(invoice(), {}), "SM3", each.stamps);

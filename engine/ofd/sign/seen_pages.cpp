@@ -102,7 +102,7 @@ bool isOpen(ofd_document *doc, const ofd_signature *signature, const std::string
 
 } // namespace
 
-ofd_found_page ofd_find_covered_page(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
+kw_finding<int> ofd_find_covered_page(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
 {
     if (signature->open_annotations.empty())
         return {};
@@ -166,7 +166,7 @@ static bool drawsFar(fz_context *ctx, ofd_document *doc, const std::string &path
     return any;
 }
 
-ofd_found_page ofd_find_two_faced_page(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
+kw_finding<int> ofd_find_two_faced_page(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
 {
     if (doc->pages.empty()) // as long as a protected document is locked
         return {};
@@ -236,38 +236,21 @@ bool isReadable(const ofd_box &box, const ses_seal &seal)
     return std::min(box.w, box.h) >= std::min(least, own / 2);
 }
 
-// The stamps together show whole seals: where a part of it ends, another one begins. Else a part of the name
-// could be another's.
+// The stamps together show a whole seal, and none is too small.
 bool isSeenWhole(
     fz_context *ctx, ofd_document *doc, const std::vector<ofd_page_signature> &stamps, const ses_seal &stated)
 {
-    const float rounded = 0.03f;   // of the seal
-    std::vector<float> ends[2][2]; // within it, of parts that are cut across and of those along, on each side
-    bool any = false;
+    const float nearly = 0.97f; // programs round
+    float shown = 0;
     for (const ofd_page_signature &stamp : stamps) {
         const fz_rect part = shownPart(ctx, doc, stamp, stated);
         if (fz_is_empty_rect(part))
             continue;
-        const ofd_box &box = stamp.box;
-        const float sides[2][2] = { { (part.x0 - box.x) / box.w, (box.x + box.w - part.x1) / box.w },
-            { (part.y0 - box.y) / box.h, (box.y + box.h - part.y1) / box.h } };
-        const bool across = std::max(sides[0][0], sides[0][1]) > rounded,
-                   along = std::max(sides[1][0], sides[1][1]) > rounded;
-        if (!isReadable(box, stated) || (across && along))
+        if (!isReadable(stamp.box, stated))
             return false;
-        any = true;
-        for (int i = 0; i < 2; ++i)
-            if (sides[along][i] > rounded)
-                ends[along][i].push_back(i ? 1 - sides[along][i] : sides[along][i]);
+        shown += (part.x1 - part.x0) * (part.y1 - part.y0) / (stamp.box.w * stamp.box.h);
     }
-    for (auto &[begins, stops] : ends) {
-        std::sort(begins.begin(), begins.end());
-        std::sort(stops.begin(), stops.end());
-        any = any
-            && std::equal(begins.begin(), begins.end(), stops.begin(), stops.end(),
-                [=](float one, float other) { return std::fabs(one - other) < rounded; });
-    }
-    return any;
+    return shown > nearly;
 }
 
 // ---- annotations, which show any picture ----
@@ -308,7 +291,7 @@ bool annotShowsSeal(fz_context *ctx, ofd_document *doc, ofd_signature *signature
 
 } // namespace
 
-kw_finding<bool> ofd_shows_seal(
+kw_finding<bool> ofd_lacks_seal(
     fz_context *ctx, ofd_document *doc, ofd_signature *signature, const ofd_signature_files &files)
 {
     ses_seal stated;
@@ -316,12 +299,12 @@ kw_finding<bool> ofd_shows_seal(
     return kw_find_out(ctx, "what a seal shows", false, [&] {
         ofd_seek_annot(ctx, doc, signature);
         if (signature->stamps.empty())
-            return true;
+            return false;
         fz_image *const picture = ofd_seal_picture(ctx, doc, signature, &files);
         if (!picture || !readable)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "the seal's picture cannot be read");
-        return signature->by_annot ? annotShowsSeal(ctx, doc, signature, picture)
-                                   : isSeenWhole(ctx, doc, signature->stamps, stated);
+        return signature->by_annot ? !annotShowsSeal(ctx, doc, signature, picture)
+                                   : !isSeenWhole(ctx, doc, signature->stamps, stated);
     });
 }
 

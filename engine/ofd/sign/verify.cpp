@@ -190,20 +190,15 @@ static void judgeLooks(
     fz_context *ctx, ofd_document *doc, ofd_signature *signature, const ofd_signature_files &files)
 {
     kw_findings *found = &signature->findings;
-    const auto judge = [found](const ofd_found_page &page, int code, const char *question) {
-        if (page.untold)
-            found->push_back(kw_untold(page.untold, question));
-        else if (page.number)
-            found->push_back({ code, "", kw_page_place(page.number) });
+    const auto judge = [found](const auto &answer, int code, const char *question) {
+        if (answer.untold)
+            found->push_back(kw_untold(answer.untold, question));
+        else if (answer.value)
+            found->push_back({ code, "", code == OTHER_PICTURE ? "" : kw_page_place(answer.value) });
     };
     judge(ofd_find_covered_page(ctx, doc, signature), TEXT_COVERED, "批注是否遮盖了文档内容");
-    if (!signature->plain) {
-        const kw_finding<bool> seal = ofd_shows_seal(ctx, doc, signature, files);
-        if (seal.untold)
-            found->push_back(kw_untold(seal.untold, "页面上的图案是不是这枚印章的图样"));
-        else if (!seal.value)
-            found->push_back({ OTHER_PICTURE });
-    }
+    if (!signature->plain)
+        judge(ofd_lacks_seal(ctx, doc, signature, files), OTHER_PICTURE, "页面上的图案是不是这枚印章的图样");
     judge(ofd_find_two_faced_page(ctx, doc, signature), TWO_FACED, "打印的内容与屏幕上显示的是否相同");
 }
 
