@@ -16,8 +16,7 @@ const struct {
 
 uint64_t name(const char *text) { return kw_pdf_sum_of(KW_NAME, text); }
 const struct { // of the entries that say how an object is to be read
-    uint64_t length = name("Length"), file = name("F"), filter = name("Filter"), flate = name("FlateDecode"),
-             parameters = name("DecodeParms"), dp = name("DP"), type = name("Type"), pack = name("ObjStm"),
+    uint64_t length = name("Length"), file = name("F"), type = name("Type"), pack = name("ObjStm"),
              extends = name("Extends"), linearized = name("Linearized"), all = name("L"), rights = name("P");
 } names;
 
@@ -26,7 +25,6 @@ const struct { // of the entries that say how an object is to be read
 struct Facts { // that the entries of an object's dictionary tell
     int64_t length = -1, length_holder = 0, file_length = -1;
     bool is_pack = false, is_outside = false, is_linearized = false, leads_elsewhere = false;
-    bool is_filtered = false, is_flate = false, has_parameters = false;
 };
 
 class Value {
@@ -169,9 +167,7 @@ private:
             return;
         key = token.sum;
         facts.is_outside = facts.is_outside || key == names.file;
-        facts.is_filtered = facts.is_filtered || key == names.filter;
         facts.is_linearized = facts.is_linearized || key == names.linearized;
-        facts.has_parameters = facts.has_parameters || key == names.parameters || key == names.dp;
     }
 
     void close(int64_t end)
@@ -233,8 +229,6 @@ private:
             facts.length = number;
         if (key == names.all)
             facts.file_length = number;
-        if (key == names.filter)
-            facts.is_flate = value.sum == names.flate;
         if (key == names.type)
             facts.is_pack = value.sum == names.pack;
     }
@@ -275,7 +269,6 @@ public:
         , value(listed, length, 0, found)
         , seen(listed.objects.size())
     {
-        found->streams.resize(seen.size());
     }
 
     bool run()
@@ -364,7 +357,7 @@ private:
         const Facts facts = value.facts;
         isLinearized = !behind && facts.is_linearized && facts.file_length == size;
         if (last.sum == kw_pdf_words.stream)
-            readStream(facts, number, counts, isCurrent);
+            readStream(facts, number, counts);
         if (isCurrent)
             seen[size_t(number)] = true;
         if (isCurrent && facts.is_pack
@@ -408,7 +401,7 @@ private:
     }
 
     // Where its length does not lead to its end, it ends with the first word for that.
-    void readStream(const Facts &facts, int64_t number, bool counts, bool is_current)
+    void readStream(const Facts &facts, int64_t number, bool counts)
     {
         while (text.peek() == ' ')
             text.next();
@@ -423,8 +416,6 @@ private:
         }
         if (!fits)
             text.go(begin);
-        else if (is_current && !facts.has_parameters && facts.is_filtered == facts.is_flate)
-            findings->streams[size_t(number)] = { begin, size_t(length), facts.is_flate };
         if (begin >= endlessFrom || !text.find("endstream")) { // it goes on in what is appended to the file
             endlessFrom = std::min(begin, endlessFrom);
             text.go(begin);

@@ -213,8 +213,6 @@ void readPlaces(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places)
         places->named = all->findings.named;
         places->careless = all->findings.careless || !all->strict;
         places->strings.swap(all->findings.strings);
-        if (!kw_pdf_crypt(pdf) && kw_steady_descriptor(pdf->file) >= 0 && !pdf_has_unsaved_changes(ctx, pdf))
-            places->streams.swap(all->findings.streams);
     }
     fz_always(ctx) delete all;
     fz_catch(ctx) fz_rethrow(ctx);

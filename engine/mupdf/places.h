@@ -15,7 +15,6 @@ struct kw_pdf_places {
     int64_t named = 0;       // the highest number of an object that is named before it is there
     int lost = 0;            // a listed object that does not stand at its place; 0: all do
     std::vector<std::pair<int64_t, int64_t>> strings;
-    std::vector<kw_pdf_stored_stream> streams; // by object number; none of a document that was changed
     std::vector<int64_t> signed_ends; // by the caller: where signed states of the file end, in its order
     // Whether these bytes are one string in hexadecimal and nothing else, so that nobody reads more there.
     bool is_string(int64_t begin, int64_t end) const;

@@ -67,10 +67,9 @@ bool isOnPaperAlone(fz_context *ctx, pdf_obj *annot)
 
 // Looks at each thing once in each part that it plays.
 struct Search {
-    Search(fz_context *context, pdf_document *document, const std::vector<kw_pdf_stored_stream> *streams)
+    Search(fz_context *context, pdf_document *document)
         : ctx(context)
         , pdf(document)
-        , known(streams)
     {
     }
 
@@ -78,7 +77,6 @@ struct Search {
 
     fz_context *const ctx;
     pdf_document *const pdf;
-    const std::vector<kw_pdf_stored_stream> *const known;
     std::vector<Thing> things;
     std::map<std::pair<int, const Kind *>, int> numbers; // of objects
     int current = 0;                                     // thing that is looked at
@@ -247,11 +245,6 @@ struct Search {
 
     bool addStored(pdf_obj *content, kw_pdf_stored_text *text)
     {
-        const size_t number = size_t(pdf_to_num(ctx, content));
-        if (known && number && number < known->size() && (*known)[number].begin) {
-            text->push_back((*known)[number]);
-            return true;
-        }
         bool all = pdf_is_array(ctx, content);
         for (int i = 0; i < pdf_array_len(ctx, content) && all; ++i)
             all = addStored(pdf_array_get(ctx, content, i), text);
@@ -616,21 +609,19 @@ const Kind kinds[] = {
 
 } // namespace
 
-void kw_pdf_find_odd(fz_context *ctx, pdf_document *pdf, kw_pdf_oddities *found,
-    const std::vector<kw_pdf_stored_stream> *known, int first, int last)
+void kw_pdf_find_odd(fz_context *ctx, pdf_document *pdf, kw_pdf_oddities *found, int first, int last)
 {
-    Search *const made = new Search(ctx, pdf, known);
+    Search *const made = new Search(ctx, pdf);
     kw_with(
         ctx, made, [](fz_context *, Search *search) { delete search; },
         [=](Search *search) { search->lookAtAll(first, last, found); });
 }
 
-int kw_pdf_doubt_pages(fz_context *ctx, pdf_document *pdf, bool has_signed, kw_findings *found,
-    const std::vector<kw_pdf_stored_stream> *known)
+int kw_pdf_doubt_pages(fz_context *ctx, pdf_document *pdf, bool has_signed, kw_findings *found)
 {
     return kw_with_new<kw_pdf_oddities>(ctx, [=](kw_pdf_oddities *odd) {
         int first = 0;
-        kw_pdf_find_odd(ctx, pdf, odd, known);
+        kw_pdf_find_odd(ctx, pdf, odd);
         for (const kw_pdf_odd &one : *odd) {
             if (one.what != IS_SEEN_OTHERWISE || (one.drawing && !has_signed))
                 continue;

@@ -373,9 +373,8 @@ kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf)
         doubt(hasOtherKeys(ctx, pdf), "不同的口令打开不同的内容");
         doubt(!kw_pdf_has_proper_pages(ctx, pdf), "页面列表不符合 PDF 标准");
     });
-    kw_find_out(ctx, found, "其他程序显示和打印的内容是否相同",
-        [&] { kw_pdf_doubt_pages(ctx, pdf, true, found, &checked->places.streams); });
-    checked->places.streams = std::vector<kw_pdf_stored_stream>();
+    kw_find_out(
+        ctx, found, "其他程序显示和打印的内容是否相同", [&] { kw_pdf_doubt_pages(ctx, pdf, true, found); });
     return checked;
 }
 
