@@ -115,7 +115,7 @@ void keepAllLooks(fz_context *ctx, pdf_document *pdf, pdf_document *copy)
 const int64_t unknownPlace = 1000000000;
 const std::string_view unknownRange = "0 1000000000 1000000000 1000000000";
 
-// Only plain values, for the functions that may raise.
+// What functions that may raise keep here is not lost.
 struct signing {
     const ofd_page_signature *stamps;
     size_t stamp_count;
@@ -124,8 +124,10 @@ struct signing {
     size_t picture_length;
     der_bytes contents; // stands for the signature: its first bytes do so nowhere else in the file
     const char *password;
-    const char *refusal;  // for the user, when it is his document that is in the way
-    char place[200] = ""; // there, with the rule that it breaks
+    const char *refusal = nullptr; // for the user, when it is his document that is in the way
+    std::string place = {};        // there, with the rule that it breaks
+    kw_pdf_oddities odd = {};      // what isn't plain, and can be drawn anew
+    kw_pdf_oddities drawn = {};    // and was
 };
 
 void refuse(fz_context *ctx, signing *job, const char *reason)
@@ -148,7 +150,6 @@ pdf_document *openWritten(fz_context *ctx, fz_stream *file, const signing *job)
         [=](fz_stream *written) { return kw_pdf_open_stream(ctx, written, job->password); });
 }
 
-// What isn't plain, and can be drawn anew.
 void findOdd(fz_context *ctx, pdf_document *pdf, kw_pdf_oddities *odd)
 {
     odd->clear();
@@ -158,60 +159,55 @@ void findOdd(fz_context *ctx, pdf_document *pdf, kw_pdf_oddities *odd)
 }
 
 // Which thing on which page is in the way.
-void name(signing *job, const kw_pdf_oddities &odd)
+void name(signing *job)
 {
-    job->place[0] = 0;
-    if (!odd.empty())
-        snprintf(job->place, sizeof job->place, "（第 %d 页：%s）", odd[0].page, odd[0].rule.c_str());
+    const kw_pdf_odd *const first = job->odd.empty() ? nullptr : &job->odd.front();
+    job->place = first ? "（" + kw_page_place(first->page) + "：" + first->rule + "）" : "";
+}
+
+// Draws anew what isn't plain: as pictures where lines and letters look otherwise.
+void drawAnew(fz_context *ctx, pdf_document *original, pdf_document *pdf, signing *job)
+{
+    for (const bool asPictures : { false, true }) {
+        name(job);
+        job->drawn = job->odd;
+        if (job->odd.empty())
+            return;
+        kw_pdf_draw_anew(ctx, original, pdf, job->drawn, asPictures);
+        findOdd(ctx, pdf, &job->odd);
+        int page = 0; // with several things that were drawn anew
+        bool same = true;
+        for (size_t i = 0; i < job->drawn.size() && !asPictures; ++i) {
+            const kw_pdf_odd &one = job->drawn[i];
+            same = one.page == page ? same : kw_pdf_looks_the_same(ctx, original, pdf, one.page);
+            page = one.page;
+            if (!same)
+                job->odd.push_back(one);
+        }
+    }
 }
 
 // Written anew, object by object, with plain pages that look as the `original`. Ends the document.
-pdf_document *renew(
-    fz_context *ctx, pdf_document *original, pdf_document *pdf, kw_pdf_oddities *odd, signing *job)
+pdf_document *renew(fz_context *ctx, pdf_document *original, pdf_document *pdf, signing *job)
 {
-    kw_pdf_oddities *const drawn = new kw_pdf_oddities;
-    pdf_document *anew = nullptr;
-    fz_var(anew);
+    job->refusal = "文档中有不符合 PDF 标准的内容，签章后在其他程序中可能与现在显示的不同。"
+                   "请用“处理”选项卡里的“PDF转OFD”转换，再在 OFD 文件上签章";
+    pdf_document *const anew = kw_with(ctx, pdf, pdf_drop_document, [=](pdf_document *written) {
+        drawAnew(ctx, original, written, job);
+        return openWritten(ctx, kw_pdf_write_anew_to_stream(ctx, written), job);
+    });
     fz_try(ctx)
     {
-        job->refusal = "文档中有不符合 PDF 标准的内容，签章后在其他程序中可能与现在显示的不同。"
-                       "请用“处理”选项卡里的“PDF转OFD”转换，再在 OFD 文件上签章";
-        for (const bool asPictures : { false, true }) {
-            name(job, *odd);
-            *drawn = *odd;
-            if (odd->empty())
-                break;
-            kw_pdf_draw_anew(ctx, original, pdf, *drawn, asPictures);
-            findOdd(ctx, pdf, odd);
-            int page = 0; // with several things that were drawn anew
-            bool same = true;
-            for (size_t i = 0; i < drawn->size() && !asPictures; ++i) {
-                same = (*drawn)[i].page == page ? same
-                                                : kw_pdf_looks_the_same(ctx, original, pdf, (*drawn)[i].page);
-                page = (*drawn)[i].page;
-                if (!same)
-                    odd->push_back((*drawn)[i]);
-            }
-        }
-        anew = openWritten(ctx, kw_pdf_write_anew_to_stream(ctx, pdf), job);
         fz_empty_store(ctx); // it finds a font without a number by its entries, in whatever document
         const bool sound = isSound(ctx, anew, true);
-        const auto different = std::find_if(drawn->begin(), drawn->end(), [=](const kw_pdf_odd &one) {
-            return !kw_pdf_looks_the_same(ctx, original, anew, one.page)
-                && !kw_pdf_looks_the_same(ctx, original, anew, one.page, true);
-        });
-        if (different != drawn->end())
-            odd->push_back(*different);
-        name(job, *odd);
-        if (!odd->empty() || !sound)
+        for (const kw_pdf_odd &one : job->drawn)
+            if (job->odd.empty() && !kw_pdf_looks_the_same(ctx, original, anew, one.page)
+                && !kw_pdf_looks_the_same(ctx, original, anew, one.page, true))
+                job->odd.push_back(one);
+        name(job);
+        if (!job->odd.empty() || !sound)
             refuse(ctx, job, job->refusal);
         job->refusal = nullptr;
-        name(job, {});
-    }
-    fz_always(ctx)
-    {
-        delete drawn;
-        pdf_drop_document(ctx, pdf);
     }
     fz_catch(ctx)
     {
@@ -224,7 +220,6 @@ pdf_document *renew(
 pdf_document *openCopy(fz_context *ctx, pdf_document *pdf, signing *job)
 {
     pdf_document *copy = openWritten(ctx, kw_pdf_write_to_stream(ctx, pdf), job);
-    kw_pdf_oddities *const odd = new kw_pdf_oddities;
     fz_var(copy);
     fz_try(ctx)
     {
@@ -232,11 +227,10 @@ pdf_document *openCopy(fz_context *ctx, pdf_document *pdf, signing *job)
         if (!sound && !isFirst)
             refuse(ctx, job, "文件已损坏，修复后才能签章，而修复会使已有的签章失效");
         if (isFirst)
-            findOdd(ctx, copy, odd);
-        if (!sound || !odd->empty())
-            copy = renew(ctx, pdf, std::exchange(copy, nullptr), odd, job);
+            findOdd(ctx, copy, &job->odd);
+        if (!sound || !job->odd.empty())
+            copy = renew(ctx, pdf, std::exchange(copy, nullptr), job);
     }
-    fz_always(ctx) delete odd;
     fz_catch(ctx)
     {
         pdf_drop_document(ctx, copy);
@@ -505,7 +499,7 @@ int kw_pdf_sign(fz_context *ctx, pdf_document *pdf, const std::string &password,
     RAND_bytes(reinterpret_cast<unsigned char *>(&contents[0]), 16);
     signing job = { request.stamps.data(), request.stamps.size(), sm2 ? "GM.PkiLite" : "Adobe.PPKLite",
         subFilter.c_str(), program.c_str(), maker.version.c_str(), picture.data, picture.size,
-        der_from(contents), password.c_str(), nullptr };
+        der_from(contents), password.c_str() };
 
     fz_stream *file = nullptr;
     fz_var(file);

@@ -47,7 +47,8 @@ fz_image *ofd_new_seal_picture(fz_context *ctx, der_bytes picture)
         });
 }
 
-fz_image *ofd_read_picture(fz_context *ctx, der_bytes picture)
+// Null when they are none.
+static fz_image *readPicture(fz_context *ctx, der_bytes picture)
 {
     fz_image *const none = nullptr;
     return kw_find_out(ctx, "what a seal looks like", none, [=] {
@@ -74,7 +75,7 @@ fz_image *ofd_seal_picture(
     if (signature->value_state == VALUE_WRONG || signature->value_state == VALUE_MISSING
         || !ses_read_picture(der_from(files.seal), &type, &data))
         return nullptr;
-    signature->picture = ofd_read_picture(ctx, data);
+    signature->picture = readPicture(ctx, data);
     return signature->picture;
 }
 
@@ -130,30 +131,6 @@ static ofd_xml *newMark(fz_context *ctx, const ofd_page_signature &stamp, bool w
                 path));
 }
 
-// Takes the annotation over: its objects come onto the page.
-static void put(fz_context *ctx, ofd_document *doc, ofd_xml *layer, const ofd_box &shown, ofd_xml *annot)
-{
-    for (ofd_xml *object = fz_xml_down(fz_xml_find_down(annot, "Appearance")); object;
-         object = fz_xml_next(object)) {
-        ofd_xml *copy = kw_xml_copy(ctx, layer, object);
-        kw_xml_set_attribute(ctx, copy, "ID", std::to_string(ofd_take_unit_id(ctx, doc)).c_str());
-        kw_xml_set_attribute(ctx, copy, "Boundary", textOf(shown).c_str());
-    }
-    kw_drop_xml_tree(ctx, annot);
-}
-
-void ofd_put_seal(fz_context *ctx, ofd_document *doc, ofd_xml *layer, const ofd_page_signature &stamp,
-    int picture, bool gray, bool wrong, bool doubtful)
-{
-    const ofd_box shown = ofd_stamp_shown_box(&stamp);
-    if (picture)
-        put(ctx, doc, layer, shown,
-            newPicture(ctx, stamp,
-                ("ResourceID=\"" + std::to_string(picture) + (gray ? "\" Alpha=\"190\"" : "\"")).c_str()));
-    if (wrong || doubtful)
-        put(ctx, doc, layer, shown, newMark(ctx, stamp, wrong, !picture));
-}
-
 // Takes the element over.
 static void draw(fz_context *ctx, ofd_run_context *run, ofd_page *page, ofd_xml *element, fz_image *picture)
 {
@@ -175,7 +152,7 @@ static void drawPicture(fz_context *ctx, ofd_run_context *run, ofd_page *page, o
     // What cannot be made gray is not printed at all: in colour it would pass for an original.
     kw_with(ctx, gray ? kw_gray_image(ctx, picture) : fz_keep_image(ctx, picture), fz_drop_image,
         [=](fz_image *shown) { draw(ctx, run, page, newPicture(ctx, *stamp), shown); });
-    fz_image *const antifake = ofd_read_picture(ctx, der_from(signature->antifake));
+    fz_image *const antifake = readPicture(ctx, der_from(signature->antifake));
     const ofd_box box = ofd_stamp_shown_box(stamp); // it fills what shows of the seal
     if (antifake)
         kw_with(ctx, antifake, fz_drop_image, [=](fz_image *above) {
@@ -242,26 +219,25 @@ void ofd_run_page_seals(fz_context *ctx, ofd_document *doc, ofd_run_context *run
 static fz_image *inkOf(fz_context *ctx, fz_image *picture)
 {
     const float longest = 2400;
-    int width = 0, height = 0;
-    const fz_rect own = { 0, 0, float(picture->w), float(picture->h) };
-    kw_paper_matrix(own, std::min(longest, std::max(own.x1, own.y1)), &width, &height);
-    return kw_with(ctx, kw_new_paper(ctx, width, height), fz_drop_pixmap, [=](fz_pixmap *paper) {
-        kw_draw_on(ctx, paper, [=](fz_device *device) {
-            fz_fill_image(
-                ctx, device, picture, fz_scale(float(width), float(height)), 1, fz_default_color_params);
+    const fz_matrix own = fz_scale(float(picture->w), float(picture->h));
+    return kw_on_paper(
+        ctx, fz_transform_rect(fz_unit_rect, own), std::min(longest, std::max(own.a, own.d)),
+        [=](fz_device *device, fz_matrix matrix) {
+            fz_fill_image(ctx, device, picture, fz_concat(own, matrix), 1, fz_default_color_params);
+        },
+        [=](const fz_pixmap *paper, fz_matrix) {
+            fz_pixmap *ink = fz_new_pixmap(ctx, fz_device_rgb(ctx), paper->w, paper->h, nullptr, 1);
+            for (int i = 0; i < paper->w * paper->h; ++i) {
+                const unsigned char *from = paper->samples + 3 * i,
+                                    white = std::min({ from[0], from[1], from[2] });
+                unsigned char *to = ink->samples + 4 * i;
+                for (int color = 0; color < 3; ++color)
+                    to[color] = (unsigned char)(from[color] - white);
+                to[3] = (unsigned char)(255 - white);
+            }
+            return kw_with(ctx, ink, fz_drop_pixmap,
+                [=](fz_pixmap *pixels) { return fz_new_image_from_pixmap(ctx, pixels, nullptr); });
         });
-        fz_pixmap *ink = fz_new_pixmap(ctx, fz_device_rgb(ctx), width, height, nullptr, 1);
-        for (size_t i = 0; i < size_t(width) * size_t(height); ++i) {
-            const unsigned char *from = paper->samples + 3 * i,
-                                white = std::min({ from[0], from[1], from[2] });
-            unsigned char *to = ink->samples + 4 * i;
-            for (int color = 0; color < 3; ++color)
-                to[color] = (unsigned char)(from[color] - white);
-            to[3] = (unsigned char)(255 - white);
-        }
-        return kw_with(ctx, ink, fz_drop_pixmap,
-            [=](fz_pixmap *pixels) { return fz_new_image_from_pixmap(ctx, pixels, nullptr); });
-    });
 }
 
 // Null without a picture, or when it cannot be written.
@@ -274,6 +250,18 @@ static fz_buffer *pngOf(fz_context *ctx, fz_image *picture, bool gray)
                 return fz_new_buffer_from_image_as_png(ctx, shown, fz_default_color_params);
             });
     }).value;
+}
+
+// Takes the annotation over: its objects come onto the page.
+static void put(fz_context *ctx, ofd_document *doc, ofd_xml *layer, const ofd_box &shown, ofd_xml *annot)
+{
+    for (ofd_xml *object = fz_xml_down(fz_xml_find_down(annot, "Appearance")); object;
+         object = fz_xml_next(object)) {
+        ofd_xml *copy = kw_xml_copy(ctx, layer, object);
+        kw_xml_set_attribute(ctx, copy, "ID", std::to_string(ofd_take_unit_id(ctx, doc)).c_str());
+        kw_xml_set_attribute(ctx, copy, "Boundary", textOf(shown).c_str());
+    }
+    kw_drop_xml_tree(ctx, annot);
 }
 
 // Without a picture the seal is only struck out.
@@ -290,7 +278,13 @@ static void addSeal(fz_context *ctx, ofd_document *doc, const ofd_page_signature
         layer = kw_xml_append_child(ctx, content, "Layer",
             kw_xml_new_attribute(ctx, "ID", std::to_string(ofd_take_unit_id(ctx, doc)).c_str()));
     if (layer) {
-        ofd_put_seal(ctx, doc, layer, stamp, picture, gray, crossed, doubtful);
+        const ofd_box shown = ofd_stamp_shown_box(&stamp);
+        const std::string resource = "ResourceID=\"" + std::to_string(picture)
+            + (gray ? "\" Alpha=\"190\"" : "\"");
+        if (picture)
+            put(ctx, doc, layer, shown, newPicture(ctx, stamp, resource.c_str()));
+        if (crossed || doubtful)
+            put(ctx, doc, layer, shown, newMark(ctx, stamp, crossed, !picture));
         ofd_set_entry_state(entry, ENTRY_CHANGED);
     }
     ofd_drop_entry(ctx, entry);

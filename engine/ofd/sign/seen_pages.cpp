@@ -316,7 +316,7 @@ bool ofd_would_show_seal(fz_context *ctx, ofd_document *doc, const ofd_sign_requ
     return kw_find_out(ctx, "what a new seal will show", false, [&] {
         return !request.annot
             ? isSeenWhole(ctx, doc, request.stamps, stated)
-            : kw_with(ctx, ofd_picture_of_seal(ctx, stated), fz_drop_image, [&](fz_image *picture) {
+            : kw_with(ctx, ofd_new_seal_picture(ctx, stated.picture), fz_drop_image, [&](fz_image *picture) {
                   return isPictureOf(
                       ctx, request.annot, picture, ofd_annot_get_boundary(request.annot, true));
               });
