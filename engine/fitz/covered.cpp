@@ -91,38 +91,6 @@ bool kw_erases_content(const fz_pixmap *before, const fz_pixmap *after)
     return count >= fewest;
 }
 
-namespace {
-
-const int pieceSide = 36;
-
-// Whether the same lies in a piece of both: the cosine between their inks. Other letters are far from 1, the
-// same ones near it, however pale their edges have become.
-bool isSamePiece(const fz_pixmap *a, const fz_pixmap *b, int left, int top)
-{
-    const int bottom = std::min(top + pieceSide, a->h), right = std::min(left + pieceSide, a->w);
-    int aa = 0, ab = 0, bb = 0;
-    for (int y = top; y < bottom; ++y)
-        for (int x = left * a->n; x < right * a->n; ++x) {
-            const int one = 255 - a->samples[y * a->stride + x], other = 255 - b->samples[y * b->stride + x];
-            aa += one * one;
-            ab += one * other;
-            bb += other * other;
-        }
-    const double full = 255. * 255 * a->n * pieceSide * pieceSide;
-    return std::max(aa, bb) < 0.03 * full || double(ab) * ab > 0.8 * 0.8 * aa * bb; // nothing, or alike
-}
-
-} // namespace
-
-bool kw_is_alike(const fz_pixmap *a, const fz_pixmap *b)
-{
-    for (int top = 0; top < a->h; top += pieceSide / 2)
-        for (int left = 0; left < a->w; left += pieceSide / 2)
-            if (!isSamePiece(a, b, left, top))
-                return false;
-    return true;
-}
-
 // The other picture may be finer: its pixels lie a little beside those of the first.
 static bool hasNearby(const fz_pixmap *pixels, int x, int y, const unsigned char *wanted)
 {

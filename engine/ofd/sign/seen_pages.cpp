@@ -257,8 +257,9 @@ bool isSeenWhole(
 
 bool isPictureOf(fz_context *ctx, ofd_annot *annot, fz_image *picture, fz_rect box)
 {
+    const float side = 288; // enough to tell one letter from another
     return kw_on_paper(
-        ctx, fz_transform_rect(box, ofd_page_to_device(annot->page, fz_identity)), kw_alike_side,
+        ctx, fz_transform_rect(box, ofd_page_to_device(annot->page, fz_identity)), side,
         [&](fz_device *device, fz_matrix matrix) {
             ofd_run_page(ctx, annot->page, device, matrix, nullptr, "View", 0, annot);
         },
@@ -269,7 +270,7 @@ bool isPictureOf(fz_context *ctx, ofd_annot *annot, fz_image *picture, fz_rect b
                     fz_fill_image(ctx, device, picture, fz_scale(float(shown->w), float(shown->h)), 1,
                         fz_default_color_params);
                 },
-                [&](const fz_pixmap *seal) { return kw_is_alike(shown, seal); });
+                [&](const fz_pixmap *seal) { return kw_says_the_same(shown, seal); });
         });
 }
 
