@@ -5,7 +5,7 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/mupdf/document_state.h"
-#include "engine/ofd/sign/signature_entry.h"
+#include "engine/ofd/sign/sign.h"
 #include "engine/pdf/beginning.h"
 #include "engine/pdf/entries.h"
 #include "engine/pdf/names_in_drawing.h"

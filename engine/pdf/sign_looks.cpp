@@ -10,50 +10,9 @@
 
 namespace {
 
-// Draws an annotation or field.
-struct Drawn {
-    fz_context *ctx;
-    pdf_annot *annot;
-    void operator()(fz_device *device, fz_matrix matrix) const
-    {
-        pdf_run_annot(ctx, annot, device, matrix, nullptr);
-    }
-};
-
-// Letters that were light on a dark ground, and are as dark now. Ink over dark letters hides nothing: among
-// these most of the page is light.
-int countHiddenLights(const fz_pixmap *before, const fz_pixmap *after)
+auto drawn(fz_context *ctx, pdf_annot *annot)
 {
-    const int side = 40, light = 3 * 160, dark = 3 * 96; // pixels; of three colours
-    const auto lightness = [](const fz_pixmap *pixels, int x, int y) {
-        const unsigned char *pixel = pixels->samples + y * pixels->stride + x * pixels->n;
-        return pixel[0] + pixel[1] + pixel[2];
-    };
-    // Letters have the ground on both sides, paper beside a dark picture has not.
-    const auto isBetween = [&](int x, int y, int right, int down) {
-        bool sides[2] = {};
-        for (int i = -side; i <= side; ++i) {
-            const int u = x + i * right, v = y + i * down;
-            if (u >= 0 && v >= 0 && u < before->w && v < before->h && lightness(before, u, v) < dark)
-                sides[i > 0] = true;
-        }
-        return sides[0] && sides[1];
-    };
-    int count = 0;
-    for (int top = 0; top < before->h; top += side)
-        for (int left = 0; left < before->w; left += side) {
-            const int right = std::min(left + side, before->w), bottom = std::min(top + side, before->h);
-            int ground = 0, hidden = 0;
-            for (int y = top; y < bottom; ++y)
-                for (int x = left; x < right; ++x) {
-                    const int was = lightness(before, x, y);
-                    ground += was < dark;
-                    hidden += was > light && lightness(after, x, y) < dark
-                        && (isBetween(x, y, 1, 0) || isBetween(x, y, 0, 1));
-                }
-            count += ground * 3 > (right - left) * (bottom - top) * 2 ? hidden : 0;
-        }
-    return count;
+    return [=](fz_device *device, fz_matrix matrix) { pdf_run_annot(ctx, annot, device, matrix, nullptr); };
 }
 
 bool hidesContent(fz_context *ctx, pdf_page *page, int signature)
@@ -67,9 +26,9 @@ bool hidesContent(fz_context *ctx, pdf_page *page, int signature)
                 [&](fz_device *device, fz_matrix matrix) {
                     pdf_run_page_contents(ctx, page, device, matrix, nullptr);
                 },
-                Drawn{ ctx, one },
+                drawn(ctx, one),
                 [](const fz_pixmap *before, const fz_pixmap *after) {
-                    return kw_count_hidden(before, after) + countHiddenLights(before, after) >= fewest;
+                    return kw_count_hidden(before, after) >= fewest;
                 }))
             return true;
     return false;
@@ -197,7 +156,7 @@ bool kw_pdf_is_seen(fz_context *ctx, pdf_document *pdf, int page, pdf_obj *annot
         forEachAnnot(ctx, pdf_page_from_fz_page(ctx, loaded), [&](pdf_annot *one, int number, bool) {
             seen = seen
                 || (number == pdf_to_num(ctx, annotation)
-                    && !fz_is_empty_rect(kw_drawn_box(ctx, fz_infinite_rect, Drawn{ ctx, one })));
+                    && !fz_is_empty_rect(kw_drawn_box(ctx, fz_infinite_rect, drawn(ctx, one))));
         });
         return seen;
     });

@@ -10,22 +10,18 @@
 
 namespace {
 
-pdf_obj *inherited(fz_context *ctx, pdf_obj *field, pdf_obj *key)
-{
-    return pdf_dict_get_inheritable(ctx, field, key);
-}
-
 bool isSignature(fz_context *ctx, pdf_obj *field)
 {
-    return pdf_name_eq(ctx, inherited(ctx, field, PDF_NAME(FT)), PDF_NAME(Sig))
-        && pdf_is_dict(ctx, inherited(ctx, field, PDF_NAME(V)));
+    return pdf_name_eq(ctx, pdf_dict_get_inheritable(ctx, field, PDF_NAME(FT)), PDF_NAME(Sig))
+        && pdf_is_dict(ctx, pdf_dict_get_inheritable(ctx, field, PDF_NAME(V)));
 }
 
 // A later revision has taken the value away and left the picture: a signature that nothing proves.
 bool hasLostValue(fz_context *ctx, pdf_document *pdf, int page, pdf_obj *field)
 {
-    return pdf_name_eq(ctx, inherited(ctx, field, PDF_NAME(FT)), PDF_NAME(Sig)) && !isSignature(ctx, field)
-        && pdf_to_num(ctx, field) && kw_pdf_was_so(ctx, pdf, [&] { return isSignature(ctx, field); })
+    return pdf_name_eq(ctx, pdf_dict_get_inheritable(ctx, field, PDF_NAME(FT)), PDF_NAME(Sig))
+        && !isSignature(ctx, field) && pdf_to_num(ctx, field)
+        && kw_pdf_was_so(ctx, pdf, [&] { return isSignature(ctx, field); })
         && kw_pdf_is_seen(ctx, pdf, page, field);
 }
 
@@ -38,14 +34,14 @@ bool hadSignatures(fz_context *ctx, pdf_document *pdf)
 
 int idOf(fz_context *ctx, pdf_obj *field)
 {
-    const int value = pdf_to_num(ctx, inherited(ctx, field, PDF_NAME(V)));
+    const int value = pdf_to_num(ctx, pdf_dict_get_inheritable(ctx, field, PDF_NAME(V)));
     return value > 0 ? value : pdf_to_num(ctx, field);
 }
 
 // The value of the object that an ID names.
 pdf_obj *valueOf(fz_context *ctx, pdf_obj *object)
 {
-    pdf_obj *value = inherited(ctx, object, PDF_NAME(V));
+    pdf_obj *value = pdf_dict_get_inheritable(ctx, object, PDF_NAME(V));
     return pdf_is_dict(ctx, value) ? value : object;
 }
 
@@ -64,7 +60,7 @@ ofd_signature *recordOf(
     now->push_back(signature);
     signature->id = id;
     signature->stamps.clear();
-    pdf_obj *value = inherited(ctx, field, PDF_NAME(V));
+    pdf_obj *value = pdf_dict_get_inheritable(ctx, field, PDF_NAME(V));
     signature->provider.company = pdf_to_name(ctx, pdf_dict_getp(ctx, value, "Prop_Build/App/Name"));
     signature->stated_reason = pdf_dict_get_text_string(ctx, value, PDF_NAME(Reason));
     const char *filter = pdf_to_name(ctx, pdf_dict_get(ctx, value, PDF_NAME(SubFilter)));
@@ -101,16 +97,14 @@ void readPage(
     }
 }
 
-struct field_walk {
-    kw_pdf_signature_list *before, *now;
-};
+using field_walk = std::pair<kw_pdf_signature_list *, kw_pdf_signature_list *>; // before and now
 
 // Some signatures stand on no page.
 void readField(fz_context *ctx, pdf_obj *field, void *user, pdf_obj **)
 {
-    auto walk = static_cast<field_walk *>(user);
+    const auto [before, now] = *static_cast<field_walk *>(user);
     if (isSignature(ctx, field))
-        recordOf(ctx, walk->before, walk->now, field);
+        recordOf(ctx, before, now, field);
 }
 
 int64_t endOf(fz_context *ctx, pdf_document *pdf, int id)

@@ -3,7 +3,7 @@
 #include "crypto/sm4crypto.h"
 #include "engine/ofd/sign/seal_picture.h"
 #include "engine/ofd/sign/integrity.h"
-#include "engine/ofd/sign/signature_entry.h"
+#include "engine/ofd/sign/sign.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/kind.h"

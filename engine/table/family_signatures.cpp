@@ -8,7 +8,7 @@
 #include "engine/ofd/read/sealed.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/ofd/sign/seen_pages.h"
-#include "engine/ofd/sign/signature_entry.h"
+#include "engine/ofd/sign/sign.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/pdf/sign_verify.h"
 #include "engine/table/handle_life.h"

@@ -13,7 +13,7 @@
 #include "engine/ofd/run/fonts.h"
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/sign/seen_pages.h"
-#include "engine/ofd/sign/signature_entry.h"
+#include "engine/ofd/sign/sign.h"
 #include "engine/ofd/sign/integrity.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/ofd/write/old_content.h"

@@ -76,8 +76,6 @@ TEST(SignLooks, OpaquePicturesHideTextAndInkDoesNot)
     EXPECT_EQ(hides(file("Normal", "1 1 1 rg 15 5 10 10 re f")), 1) << "a sum is another one without it";
     EXPECT_EQ(hides(file("Normal", "1 0.9 0.9 rg 0 0 40 9 re f")), 0) << "beside the text";
     EXPECT_EQ(hides(file("Normal", "1 g 15 5 10 10 re f", ".6 g" + point)), 1) << "grey";
-    const std::string bar = "0 g 0 0 99 99 re f 1 g" + point;
-    EXPECT_EQ(hides(file("Normal", "0 g 15 5 10 10 re f", bar)), 1) << "light on dark";
     EXPECT_EQ(hides(file("Normal", "0 g 0 0 9 40 re f 15 5 10 2 re f", text)), 0) << "a pen";
     const std::string wide = replaced(
         replaced(readFile(file("Normal", "1 g 15 5 10 10 re f")), "[10 10 50 50]", "[10 10 1010 1010]"),

@@ -12,7 +12,7 @@
 #include "engine/ofd/run/annot_run.h"
 #include "engine/ofd/run/context.h"
 #include "engine/ofd/run/page_run.h"
-#include "engine/ofd/sign/signature_entry.h"
+#include "engine/ofd/sign/sign.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/ofd/write/add_resource.h"
 #include "engine/ofd/write/save.h"

@@ -124,9 +124,8 @@ static const double farthest = 1e6; // mm
 static bool losesPlace(double first, double second, double third, double fourth)
 {
     const double onPage = 1e5; // mm
-    const double parts[] = { std::fabs(first), std::fabs(second), std::fabs(third), std::fabs(fourth) };
-    return std::fabs(first + second + third + fourth)<onPage && * std::max_element(parts, parts + 4)>
-        farthest;
+    return std::fabs(first + second + third + fourth) < onPage
+        && std::max({ std::fabs(first), std::fabs(second), std::fabs(third), std::fabs(fourth) }) > farthest;
 }
 
 static bool losesPlaces(ofd_xml *element, fz_matrix matrix, fz_point corner)
@@ -145,13 +144,10 @@ static bool losesPlaces(ofd_xml *element, fz_matrix matrix, fz_point corner)
     bool any = lost(ofd_float_attribute(element, "X", 0), ofd_float_attribute(element, "Y", 0));
     const char *text = fz_xml_is_tag(element, "AbbreviatedData") ? kw_xml_get_text(element) : nullptr;
     float before = 0;
-    for (bool second = false; text && *text && !any;) {
-        const char *end = text;
+    for (const char *end = text; text && *text && !any; text = std::max(end, text + 1)) {
         const float number = ofd_parse_float(text, &end);
-        any = end != text && second && lost(before, number);
-        second = end != text && !second;
+        any = end != text && lost(before, number);
         before = number;
-        text = end == text ? text + 1 : end;
     }
     for (ofd_xml *child = fz_xml_down(element); child && !any; child = fz_xml_next(child))
         any = losesPlaces(child, matrix, corner);

@@ -4,6 +4,7 @@
 #define ENGINE_OFD_SIGN_SIGN_H
 
 #include "engine/ofd/sign/place.h"
+#include "engine/ofd/sign/signatures.h"
 
 struct ofd_annot;
 
@@ -24,5 +25,65 @@ int ofd_sign(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const o
 // What the provider is told of the document: JSON.
 std::string ofd_signing_property(
     const std::string &doc_id, const std::string &document_name, const std::string &entry);
+
+// A signature that is about to come into the package: its place there, and the two parts that will name it.
+
+enum {
+    DOCUMENT_ENCRYPTED = 17,
+    DOCUMENT_CLOSED = 19, // a signature covers what further ones would change
+};
+const char *ofd_signing_refusal(int code); // in words for the user; null for other codes
+const char *ofd_why_not_sign(fz_context *ctx, ofd_document *doc); // the same of the document as it is
+
+// Nothing of the package changes before commit.
+class ofd_signature_entry {
+public:
+    ofd_signature_entry(fz_context *ctx, ofd_document *doc, bool plain);
+    ~ofd_signature_entry();
+    ofd_signature_entry(const ofd_signature_entry &) = delete;
+    ofd_signature_entry &operator=(const ofd_signature_entry &) = delete;
+
+    // 0, or the error code that says why the package cannot take a signature.
+    int state() const { return code; }
+    // Puts the signature's files into the package and its record into the document's list. Without seal there
+    // is no such file.
+    int commit(const std::string &signature_xml, const std::string &seal, const std::string &signed_value);
+
+    int id = 0;
+    std::string folder, path; // of the new Signature.xml
+    std::string list_path;    // of Signatures.xml
+    ofd_xml *list = nullptr;  // its coming tree
+    ofd_xml *ofd = nullptr;   // that of OFD.xml, when it must change
+    ofd_xml *root = nullptr;  // that of Signature.xml, by whoever has written it here
+    const bool plain;
+
+private:
+    int prepare();
+
+    fz_context *ctx;
+    ofd_document *doc;
+    int code;
+};
+
+// ---- and what leaves it ----
+
+// The provider cancels the seal first; when it refuses, nothing changes. Frees the signature.
+int ofd_cancel_signature(
+    fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature);
+// All signatures of the active document, without asking a provider.
+int ofd_clear_signatures(fz_context *ctx, ofd_document *doc);
+
+// Signatures on their way from one copy of a document to another: the three files of a signature as one
+// block.
+
+// As records: name length, name, data length, data; the lengths are 32-bit little-endian.
+int ofd_export_signature_files(
+    fz_context *ctx, ofd_document *doc, const ofd_signature *signature, std::string *block);
+int ofd_import_signature_files(fz_context *ctx, ofd_document *doc, der_bytes block);
+
+// As a zip file. These may raise.
+int ofd_export_signature_zip(
+    fz_context *ctx, ofd_document *doc, const ofd_signature *signature, std::string *zip);
+int ofd_import_signature_zip(fz_context *ctx, ofd_document *doc, der_bytes zip);
 
 #endif
