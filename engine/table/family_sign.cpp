@@ -2,7 +2,6 @@
 #include "crypto/base64.h"
 #include "crypto/sm4crypto.h"
 #include "engine/ofd/sign/seal_picture.h"
-#include "engine/ofd/sign/integrity.h"
 #include "engine/ofd/sign/sign.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/table/handle_life.h"

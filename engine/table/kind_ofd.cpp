@@ -14,7 +14,6 @@
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/sign/seen_pages.h"
 #include "engine/ofd/sign/sign.h"
-#include "engine/ofd/sign/integrity.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/ofd/write/old_content.h"
 #include "engine/ofd/write/save.h"

@@ -29,26 +29,6 @@ const char *ofd_signing_refusal(int code)
                                       : nullptr;
 }
 
-const char *ofd_why_not_sign(fz_context *ctx, ofd_document *doc)
-{
-    return ofd_signing_refusal(ofd_signature_entry(ctx, doc, false).state());
-}
-
-ofd_signature_entry::ofd_signature_entry(fz_context *ctx, ofd_document *doc, bool plain)
-    : plain(plain)
-    , ctx(ctx)
-    , doc(doc)
-    , code(prepare())
-{
-}
-
-ofd_signature_entry::~ofd_signature_entry()
-{
-    kw_drop_xml_tree(ctx, list);
-    kw_drop_xml_tree(ctx, ofd);
-    kw_drop_xml_tree(ctx, root);
-}
-
 static ofd_xml *copyOfPart(fz_context *ctx, ofd_document *doc, const char *path)
 {
     ofd_entry *entry = ofd_read_entry(ctx, doc, path);
@@ -57,88 +37,135 @@ static ofd_xml *copyOfPart(fz_context *ctx, ofd_document *doc, const char *path)
     return copy;
 }
 
-int ofd_signature_entry::prepare()
-{
-    if (!doc->active || doc->active->doc_root.empty())
-        return OFD_ERROR_GENERIC;
-    if (doc->encryption_state != KWPW_UNPROTECTED)
-        return DOCUMENT_ENCRYPTED;
-    if (doc->progressive)
-        return OFD_ERROR_TRY_LATER;
-    const pagewell *body = doc->active;
-    list_path = body->signatures.empty() ? ofd_free_part(ctx, doc, body->folder + "Signatures.xml")
-                                         : body->signatures;
-    list = copyOfPart(ctx, doc, list_path.c_str());
-    if (!list)
-        list = ofd_new_root(ctx, "Signatures");
-    ofd_xml *highest = ofd_ensure_element(ctx, list, "MaxSignId");
-    id = ofd_signature_number(kw_xml_get_text(highest));
-    int place = 0; // past all folders that the list names, and past files that lie there unlisted
-    for (ofd_xml *node = fz_xml_find_down(list, "Signature"); node;
-         node = fz_xml_find_next(node, "Signature")) {
-        const char *location = fz_xml_att(node, "BaseLoc"),
-                   *sign = location ? strstr(location, "Sign") : nullptr;
-        place = std::max(place, sign ? ofd_signature_number(sign) + 1 : 0);
-        id = std::max(id, ofd_signature_number(fz_xml_att(node, "ID")));
-    }
-    const auto isTaken = [&](const char *file) { return ofd_is_part_taken(ctx, doc, folder + file); };
-    do
-        folder = body->folder + "Signs/Sign_" + std::to_string(place++) + "/";
-    while (isTaken("Signature.xml") || isTaken("Seal.esl") || isTaken("SignedValue.dat"));
-    path = folder + "Signature.xml";
-    const std::string number = std::to_string(++id);
-    kw_xml_set_text(ctx, highest, number.c_str());
-    if (!kw_xml_append_child(ctx, list, "Signature",
-            kw_xml_new_attribute_list(
-                ctx, 3, "ID", number.c_str(), "Type", plain ? "Sign" : "Seal", "BaseLoc", path.c_str())))
-        return OFD_ERROR_RESOURCE;
+namespace {
 
-    ofd = copyOfPart(ctx, doc, "/OFD.xml");
-    ofd_xml *own = ofd_get_doc_body(ctx, doc, ofd);
-    if (!own)
-        return OFD_ERROR_NO_NODE;
-    const char *named = kw_xml_get_text(fz_xml_find_down(own, "Signatures"));
-    if (named && ofd_part_path(ctx, doc, "/", named) == list_path) {
+// A signature that is about to come into the package: its place there, and the two parts that will name it.
+// Nothing of the package changes before commit.
+class SignatureEntry {
+public:
+    SignatureEntry(fz_context *ctx, ofd_document *doc, bool plain)
+        : plain(plain)
+        , ctx(ctx)
+        , doc(doc)
+        , code(prepare())
+    {
+    }
+    ~SignatureEntry()
+    {
+        kw_drop_xml_tree(ctx, list);
         kw_drop_xml_tree(ctx, ofd);
-        ofd = nullptr;
-    } else if (!ofd_set_child_text(ctx, own, "Signatures", list_path.c_str()))
-        return OFD_ERROR_RESOURCE;
-    std::vector<std::string> changing = { list_path };
-    if (ofd)
-        changing.emplace_back("/OFD.xml");
-    return ofd_is_sealed(ctx, doc, changing) ? int(DOCUMENT_CLOSED) : 0;
-}
-
-int ofd_signature_entry::commit(
-    const std::string &signature_xml, const std::string &seal, const std::string &signed_value)
-{
-    fz_buffer *sealBytes = seal.empty() ? nullptr : ofd_new_bytes(ctx, seal);
-    fz_buffer *valueBytes = ofd_new_bytes(ctx, signed_value);
-    ofd_entry *entry = valueBytes && (sealBytes || seal.empty())
-        ? ofd_add_signed_xml(ctx, doc, path.c_str(), ofd_new_bytes(ctx, signature_xml), root)
-        : nullptr;
-    if (!entry) {
-        fz_drop_buffer(ctx, sealBytes);
-        fz_drop_buffer(ctx, valueBytes);
-        return OFD_ERROR_ARGUMENT;
+        kw_drop_xml_tree(ctx, root);
     }
-    const auto signature = new ofd_signature;
-    signature->id = id;
-    signature->path = path;
-    signature->plain = plain;
-    ofd_read_stamps(entry->xml, signature);
-    doc->signatures.push_back(signature);
-    ofd_drop_entry(ctx, entry);
+    SignatureEntry(const SignatureEntry &) = delete;
+    SignatureEntry &operator=(const SignatureEntry &) = delete;
 
-    if (sealBytes)
-        ofd_drop_entry(ctx, ofd_put_entry(ctx, doc, nullptr, (folder + "Seal.esl").c_str(), sealBytes));
-    ofd_drop_entry(ctx, ofd_put_entry(ctx, doc, nullptr, (folder + "SignedValue.dat").c_str(), valueBytes));
-    ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, list_path.c_str(), list));
-    if (ofd)
-        ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, "/OFD.xml", ofd));
-    list = ofd = root = nullptr;
-    doc->active->signatures = list_path;
-    return 0;
+    // 0, or the error code that says why the package cannot take a signature.
+    int state() const { return code; }
+    // Puts the signature's files into the package and its record into the document's list. Without seal there
+    // is no such file.
+    int commit(const std::string &signature_xml, const std::string &seal, const std::string &signed_value)
+    {
+        fz_buffer *sealBytes = seal.empty() ? nullptr : ofd_new_bytes(ctx, seal);
+        fz_buffer *valueBytes = ofd_new_bytes(ctx, signed_value);
+        ofd_entry *entry = valueBytes && (sealBytes || seal.empty())
+            ? ofd_add_signed_xml(ctx, doc, path.c_str(), ofd_new_bytes(ctx, signature_xml), root)
+            : nullptr;
+        if (!entry) {
+            fz_drop_buffer(ctx, sealBytes);
+            fz_drop_buffer(ctx, valueBytes);
+            return OFD_ERROR_ARGUMENT;
+        }
+        const auto signature = new ofd_signature;
+        signature->id = id;
+        signature->path = path;
+        signature->plain = plain;
+        ofd_read_stamps(entry->xml, signature);
+        doc->signatures.push_back(signature);
+        ofd_drop_entry(ctx, entry);
+
+        if (sealBytes)
+            ofd_drop_entry(ctx, ofd_put_entry(ctx, doc, nullptr, (folder + "Seal.esl").c_str(), sealBytes));
+        ofd_drop_entry(
+            ctx, ofd_put_entry(ctx, doc, nullptr, (folder + "SignedValue.dat").c_str(), valueBytes));
+        ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, list_path.c_str(), list));
+        if (ofd)
+            ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, "/OFD.xml", ofd));
+        list = ofd = root = nullptr;
+        doc->active->signatures = list_path;
+        return 0;
+    }
+
+    int id = 0;
+    std::string folder, path; // of the new Signature.xml
+    std::string list_path;    // of Signatures.xml
+    ofd_xml *list = nullptr;  // its coming tree
+    ofd_xml *ofd = nullptr;   // that of OFD.xml, when it must change
+    ofd_xml *root = nullptr;  // that of Signature.xml, by whoever has written it here
+    const bool plain;
+
+private:
+    int prepare()
+    {
+        if (!doc->active || doc->active->doc_root.empty())
+            return OFD_ERROR_GENERIC;
+        if (doc->encryption_state != KWPW_UNPROTECTED)
+            return DOCUMENT_ENCRYPTED;
+        if (doc->progressive)
+            return OFD_ERROR_TRY_LATER;
+        const pagewell *body = doc->active;
+        list_path = body->signatures.empty() ? ofd_free_part(ctx, doc, body->folder + "Signatures.xml")
+                                             : body->signatures;
+        list = copyOfPart(ctx, doc, list_path.c_str());
+        if (!list)
+            list = ofd_new_root(ctx, "Signatures");
+        ofd_xml *highest = ofd_ensure_element(ctx, list, "MaxSignId");
+        id = ofd_signature_number(kw_xml_get_text(highest));
+        int place = 0; // past all folders that the list names, and past files that lie there unlisted
+        for (ofd_xml *node = fz_xml_find_down(list, "Signature"); node;
+             node = fz_xml_find_next(node, "Signature")) {
+            const char *location = fz_xml_att(node, "BaseLoc"),
+                       *sign = location ? strstr(location, "Sign") : nullptr;
+            place = std::max(place, sign ? ofd_signature_number(sign) + 1 : 0);
+            id = std::max(id, ofd_signature_number(fz_xml_att(node, "ID")));
+        }
+        const auto isTaken = [&](const char *file) { return ofd_is_part_taken(ctx, doc, folder + file); };
+        do
+            folder = body->folder + "Signs/Sign_" + std::to_string(place++) + "/";
+        while (isTaken("Signature.xml") || isTaken("Seal.esl") || isTaken("SignedValue.dat"));
+        path = folder + "Signature.xml";
+        const std::string number = std::to_string(++id);
+        kw_xml_set_text(ctx, highest, number.c_str());
+        if (!kw_xml_append_child(ctx, list, "Signature",
+                kw_xml_new_attribute_list(
+                    ctx, 3, "ID", number.c_str(), "Type", plain ? "Sign" : "Seal", "BaseLoc", path.c_str())))
+            return OFD_ERROR_RESOURCE;
+
+        ofd = copyOfPart(ctx, doc, "/OFD.xml");
+        ofd_xml *own = ofd_get_doc_body(ctx, doc, ofd);
+        if (!own)
+            return OFD_ERROR_NO_NODE;
+        const char *named = kw_xml_get_text(fz_xml_find_down(own, "Signatures"));
+        if (named && ofd_part_path(ctx, doc, "/", named) == list_path) {
+            kw_drop_xml_tree(ctx, ofd);
+            ofd = nullptr;
+        } else if (!ofd_set_child_text(ctx, own, "Signatures", list_path.c_str()))
+            return OFD_ERROR_RESOURCE;
+        std::vector<std::string> changing = { list_path };
+        if (ofd)
+            changing.emplace_back("/OFD.xml");
+        return ofd_is_sealed(ctx, doc, changing) ? int(DOCUMENT_CLOSED) : 0;
+    }
+
+    fz_context *ctx;
+    ofd_document *doc;
+    int code;
+};
+
+} // namespace
+
+const char *ofd_why_not_sign(fz_context *ctx, ofd_document *doc)
+{
+    return ofd_signing_refusal(SignatureEntry(ctx, doc, false).state());
 }
 
 // ---- removing ----
@@ -245,7 +272,7 @@ static int add(fz_context *ctx, ofd_document *doc, const Files &files)
 {
     if (files.bytes[0].empty() || files.bytes[1].empty() || files.bytes[2].empty())
         return OFD_ERROR_ARGUMENT;
-    ofd_signature_entry entry(ctx, doc, false);
+    SignatureEntry entry(ctx, doc, false);
     return entry.state() ? entry.state() : entry.commit(files.bytes[0], files.bytes[1], files.bytes[2]);
 }
 
@@ -416,7 +443,7 @@ std::vector<ofd_saved_part> coveredParts(fz_context *ctx, ofd_document *doc,
 }
 
 int addReferences(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const ofd_sign_request &request,
-    const ofd_signature_entry &entry, const std::string &method, ofd_xml *info)
+    const SignatureEntry &entry, const std::string &method, ofd_xml *info)
 {
     ofd_xml *references = kw_xml_append_child(
         ctx, info, "References", kw_xml_new_attribute(ctx, "CheckMethod", method.c_str()));
@@ -466,7 +493,7 @@ void addStamps(fz_context *ctx, const ofd_sign_request &request, int signature, 
 }
 
 int sign(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const ofd_sign_request &request,
-    ofd_signature_entry &entry)
+    SignatureEntry &entry)
 {
     std::string digestMethod, signMethod, time, digest, value, id;
     int code = provider->sign_method(&signMethod);
@@ -577,7 +604,7 @@ int ofd_sign(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const o
         provider->message = "没有找到可签章页";
         return OFD_ERROR_GENERIC;
     }
-    ofd_signature_entry entry(ctx, doc, request.plain);
+    SignatureEntry entry(ctx, doc, request.plain);
     const int state = entry.state() ? entry.state() : whyNotNamed(ctx, doc, request.annot);
     if (const char *refusal = ofd_signing_refusal(state))
         provider->message = refusal;

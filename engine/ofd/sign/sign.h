@@ -26,44 +26,12 @@ int ofd_sign(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const o
 std::string ofd_signing_property(
     const std::string &doc_id, const std::string &document_name, const std::string &entry);
 
-// A signature that is about to come into the package: its place there, and the two parts that will name it.
-
 enum {
     DOCUMENT_ENCRYPTED = 17,
     DOCUMENT_CLOSED = 19, // a signature covers what further ones would change
 };
 const char *ofd_signing_refusal(int code); // in words for the user; null for other codes
 const char *ofd_why_not_sign(fz_context *ctx, ofd_document *doc); // the same of the document as it is
-
-// Nothing of the package changes before commit.
-class ofd_signature_entry {
-public:
-    ofd_signature_entry(fz_context *ctx, ofd_document *doc, bool plain);
-    ~ofd_signature_entry();
-    ofd_signature_entry(const ofd_signature_entry &) = delete;
-    ofd_signature_entry &operator=(const ofd_signature_entry &) = delete;
-
-    // 0, or the error code that says why the package cannot take a signature.
-    int state() const { return code; }
-    // Puts the signature's files into the package and its record into the document's list. Without seal there
-    // is no such file.
-    int commit(const std::string &signature_xml, const std::string &seal, const std::string &signed_value);
-
-    int id = 0;
-    std::string folder, path; // of the new Signature.xml
-    std::string list_path;    // of Signatures.xml
-    ofd_xml *list = nullptr;  // its coming tree
-    ofd_xml *ofd = nullptr;   // that of OFD.xml, when it must change
-    ofd_xml *root = nullptr;  // that of Signature.xml, by whoever has written it here
-    const bool plain;
-
-private:
-    int prepare();
-
-    fz_context *ctx;
-    ofd_document *doc;
-    int code;
-};
 
 // ---- and what leaves it ----
 
