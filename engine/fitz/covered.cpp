@@ -37,21 +37,11 @@ static bool isBelowSheet(const fz_pixmap *onWhite, const fz_pixmap *onBlack, int
 bool kw_hides_content(const fz_pixmap *onWhite, const fz_pixmap *onBlack, const fz_pixmap *content)
 {
     const int blank = 3 * 200, fewest = 4; // a decimal point changes a sum
-    const int cell = margin + 1;           // what hides one of its pixels reaches over its first one, too
     int count = 0;
-    const auto isHidden = [&](int x, int y) {
-        const unsigned char *pixel = content ? pixelAt(content, x, y) : nullptr;
-        return (!pixel || lightness(pixel) < blank) && isOpaque(onWhite, onBlack, x, y)
-            && isBelowSheet(onWhite, onBlack, x, y);
-    };
-    for (int top = 0; top < onWhite->h && count < fewest; top += cell)
-        for (int left = 0; left < onWhite->w && count < fewest; left += cell) {
-            if (!isOpaque(onWhite, onBlack, left, top))
-                continue;
-            for (int y = top; y < std::min(top + cell, onWhite->h); ++y)
-                for (int x = left; x < std::min(left + cell, onWhite->w); ++x)
-                    count += isHidden(x, y);
-        }
+    for (int y = 0; y < onWhite->h && count < fewest; ++y)
+        for (int x = 0; x < onWhite->w; ++x)
+            count += (!content || lightness(pixelAt(content, x, y)) < blank)
+                && isBelowSheet(onWhite, onBlack, x, y);
     return count >= fewest;
 }
 

@@ -284,12 +284,6 @@ void ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *prov
             stated.push_back(std::move(reference));
         }
     }
-    // Later signatures cover the files of those before them.
-    for (const ofd_signature *signature : doc->signatures) {
-        const std::string folder = ofd_path_folder(signature->path);
-        for (const std::string &file : { signature->path, folder + "Seal.esl", folder + "SignedValue.dat" })
-            parts.push_back(ofd_find_saved_part(doc, file));
-    }
     ofd_digest_ahead(ctx, doc, method, parts);
     const size_t most = 20; // nobody reads more
     for (const Reference &reference : stated) {
