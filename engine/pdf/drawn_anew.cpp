@@ -90,7 +90,8 @@ void kw_pdf_draw_anew(
         kw_pdf_drop_maker(context, &all->maker);
         delete all;
     };
-    kw_with(ctx, new Drawings, drop, [&](Drawings *drawings) {
+    Drawings *const made = new Drawings;
+    kw_with(ctx, made, drop, [&](Drawings *drawings) {
         drawings->maker.pdf = pdf_create_document(ctx);
         for (const kw_pdf_odd &each : odd) {
             const bool isLooks = pdf_is_stream(ctx, each.drawing);

@@ -198,14 +198,16 @@ private:
         };
         switch (token.kind) {
         case KW_PLAIN_WORD:
-            return word()[0] <= '9' && word()[0] >= '+' ? readNumber() : char(Word);
+            return isdigit((unsigned char)word()[0]) || strchr("+-.", word()[0]) ? readNumber() : char(Word);
         case KW_NAME:
             name = word().substr(1);
             return name.size() <= kw_pdf_longest_name ? 'N' : char(Fault);
         case KW_STRING: // there the end of a line counts as a line feed (7.3.4.2); MuPDF keeps it
             return word().find('\r') == drawing.npos ? 's' : char(Fault);
         case KW_DIGITS:
-            return std::all_of(word().begin() + 1, word().end() - 1, isDigit) ? 's' : char(Fault);
+            return word().back() == '>' && std::all_of(word().begin() + 1, word().end() - 1, isDigit)
+                ? 's'
+                : char(Fault);
         case KW_OPEN_LIST:
         case KW_OPEN_DICT:
             return readInner(token.kind == KW_OPEN_LIST ? KW_CLOSE_LIST : KW_CLOSE_DICT);
@@ -287,8 +289,10 @@ private:
         std::string_view &space = now.colours[isLine];
         const bool isNamed = count && operands[count - 1].kind == 'N';
         if (*found.operands != 'c') {
+            if (!fit(found.operands))
+                return false;
             space = isNamed ? name : devices[count];
-            return fit(found.operands);
+            return true;
         }
         const int numbers = count - isNamed;
         for (int i = 0; i < numbers; ++i)
