@@ -27,17 +27,29 @@ struct Facts { // that the entries of an object's dictionary tell
     bool is_pack = false, is_outside = false, is_linearized = false, leads_elsewhere = false;
 };
 
-class Value {
-public:
-    Value(const kw_pdf_tables &listed, int64_t size, int64_t pack, kw_pdf_findings *found)
-        : tables(listed)
-        , packPlace(pack)
-        , largest(std::max<int64_t>(size, INT32_MAX))
-        , findings(found)
-    {
-    }
-
-    Facts facts;
+struct Value {
+    const kw_pdf_tables &tables;
+    const int64_t packPlace; // 0: that of the words is their place in the file
+    const int64_t largest;   // number: a place in the file may need more than 32 bits
+    kw_pdf_findings *findings;
+    Facts facts = {};
+    struct Level {
+        bool is_dict, awaits_key;
+        size_t first; // of its pairs
+    };
+    struct Pair {
+        uint64_t key;
+        int64_t begin, end; // of the value
+    };
+    static const int deepest = 1000, shortest = 99;
+    kw_pdf_text *text = nullptr;
+    int64_t number = 0;
+    uint64_t latestKey = 0;
+    bool counts = false, differs = false;
+    std::vector<Level> open = {};
+    std::vector<Pair> pairs = {};
+    kw_pdf_token before[2] = {}; // the last two words
+    uint64_t key = 0;            // of the object, whose value follows
 
     // Up to a word that ends it, or to the next object: that is the answer. `object`: its number, 0 for a
     // trailer. What does not count is only passed.
@@ -63,16 +75,6 @@ public:
     }
 
     bool isWhole() const { return open.empty(); }
-
-private:
-    struct Level {
-        bool is_dict, awaits_key;
-        size_t first; // of its pairs
-    };
-    struct Pair {
-        uint64_t key;
-        int64_t begin, end; // of the value
-    };
 
     void doubt(const char *rule) { findings->doubt(rule, number); }
 
@@ -232,20 +234,6 @@ private:
         if (key == names.type)
             facts.is_pack = value.sum == names.pack;
     }
-
-    static const int deepest = 1000, shortest = 99;
-    const kw_pdf_tables &tables;
-    const int64_t packPlace; // 0: that of the words is their place in the file
-    const int64_t largest;   // number: a place in the file may need more than 32 bits
-    kw_pdf_findings *findings;
-    kw_pdf_text *text = nullptr;
-    int64_t number = 0;
-    uint64_t latestKey = 0;
-    bool counts = false, differs = false;
-    std::vector<Level> open;
-    std::vector<Pair> pairs;
-    kw_pdf_token before[2]; // the last two words
-    uint64_t key = 0;       // of the object, whose value follows
 };
 
 // ---- the file ----
@@ -266,7 +254,7 @@ public:
         , text(read, length)
         , tables(listed)
         , findings(found)
-        , value(listed, length, 0, found)
+        , value{ listed, 0, std::max<int64_t>(length, INT32_MAX), found }
         , seen(listed.objects.size())
     {
     }
@@ -510,7 +498,7 @@ void kw_pdf_walk_pack(
             findings->doubt("打包的对象不在交叉引用表所说的位置", number.number);
     }
     std::sort(all.begin(), all.end());
-    Value value(tables, 0, tables.find(pack.number).place, findings);
+    Value value{ tables, tables.find(pack.number).place, INT32_MAX, findings };
     for (size_t i = 0; i + 1 < all.size(); ++i) {
         if (!all[i].second)
             continue;

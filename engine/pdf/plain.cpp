@@ -67,25 +67,19 @@ bool isOnPaperAlone(fz_context *ctx, pdf_obj *annot)
 
 // Looks at each thing once in each part that it plays.
 struct Search {
-    Search(fz_context *context, pdf_document *document)
-        : ctx(context)
-        , pdf(document)
-    {
-    }
-
-    bool isPlainMask(pdf_obj *mask) { return pdf_is_dict(ctx, get(mask, "G/Group")); } // 11.6.5.2
-
     fz_context *const ctx;
     pdf_document *const pdf;
-    std::vector<Thing> things;
-    std::map<std::pair<int, const Kind *>, int> numbers; // of objects
-    int current = 0;                                     // thing that is looked at
-    std::vector<int> drawings;                           // that wait for being read, and what they say
-    std::vector<kw_pdf_stored_text> texts;
-    std::vector<kw_pdf_words> words;
-    std::vector<char> isRead;
-    std::vector<int> sheets; // annotations of a page that no printer gets
+    std::vector<Thing> things = {};
+    std::map<std::pair<int, const Kind *>, int> numbers = {}; // of objects
+    int current = 0;                                          // thing that is looked at
+    std::vector<int> drawings = {};                           // that wait for being read, and what they say
+    std::vector<kw_pdf_stored_text> texts = {};
+    std::vector<kw_pdf_words> words = {};
+    std::vector<char> isRead = {};
+    std::vector<int> sheets = {}; // annotations of a page that no printer gets
     size_t profiles = 0;
+
+    bool isPlainMask(pdf_obj *mask) { return pdf_is_dict(ctx, get(mask, "G/Group")); } // 11.6.5.2
 
     pdf_obj *get(pdf_obj *object, const char *path) { return pdf_dict_getp(ctx, object, path); }
     bool is(pdf_obj *name, const char *wanted) { return !strcmp(pdf_to_name(ctx, name), wanted); }
@@ -611,7 +605,7 @@ const Kind kinds[] = {
 
 void kw_pdf_find_odd(fz_context *ctx, pdf_document *pdf, kw_pdf_oddities *found, int first, int last)
 {
-    Search *const made = new Search(ctx, pdf);
+    Search *const made = new Search{ ctx, pdf };
     kw_with(
         ctx, made, [](fz_context *, Search *search) { delete search; },
         [=](Search *search) { search->lookAtAll(first, last, found); });

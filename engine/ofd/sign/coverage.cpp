@@ -52,14 +52,21 @@ const struct {
     { XML_FOREIGN, "图元属于其他命名空间" }, { XML_UNKNOWN, "有标准中没有的元素" },
     { XML_MISPLACED, "元素重复，或位置不合标准" }, { XML_MISWRITTEN, "数值的写法不合标准" } };
 
-class Search {
-public:
-    Search(fz_context *context, ofd_document *document, kw_findings *doubts)
-        : ctx(context)
-        , doc(document)
-        , found(doubts)
-    {
-    }
+// Of the version that is shown; "" without one.
+std::string versionFile(fz_context *ctx, ofd_document *doc)
+{
+    const pagewell *body = doc->active;
+    return body->current_version < 0
+        ? ""
+        : ofd_part_path(ctx, doc, "/", body->versions[size_t(body->current_version)].base_loc.c_str());
+}
+
+struct Search {
+    fz_context *const ctx;
+    ofd_document *const doc;
+    kw_findings *const found;
+    std::map<std::string, std::string> shared = {}; // what each ID names
+    std::set<std::string> files = {};               // of resources
 
     void run()
     {
@@ -85,8 +92,7 @@ public:
         }
     }
 
-private:
-    using known_ids = std::map<std::string, std::string>; // what each names
+    using known_ids = std::map<std::string, std::string>;
 
     void doubt(const char *rule, const std::string &part) { found->push_back({ OTHER_READING, rule, part }); }
 
@@ -120,10 +126,7 @@ private:
         checkLetters("/OFD.xml", PART_CONTENT);
         if (std::count_if(body->versions.begin(), body->versions.end(), isCurrent) > 1)
             doubt("有几个当前版本", "/OFD.xml");
-        const std::string file = body->current_version < 0
-            ? ""
-            : ofd_part_path(ctx, doc, "/", body->versions[size_t(body->current_version)].base_loc.c_str());
-        if (ofd_has_part(ctx, doc, file))
+        if (const std::string file = versionFile(ctx, doc); ofd_has_part(ctx, doc, file))
             checkLetters(file, PART_CONTENT);
     }
 
@@ -165,12 +168,6 @@ private:
                         &shared);
         });
     }
-
-    fz_context *const ctx;
-    ofd_document *const doc;
-    kw_findings *const found;
-    known_ids shared;
-    std::set<std::string> files; // of resources
 };
 
 // Of the parts, wherever they lie in the file.
@@ -180,7 +177,7 @@ const kw_findings &searchParts(fz_context *ctx, ofd_document *doc)
     auto *const list = &ofd_keep_answers(ctx, doc)->shown;
     if (!list->searched) {
         kw_findings found;
-        Search(ctx, doc, &found).run();
+        Search{ ctx, doc, &found }.run();
         list->readings = found;
         list->searched = true;
     }
@@ -299,12 +296,9 @@ void ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *prov
 // OFD.xml says which document is shown, together with the file of its current version.
 static bool coversChoice(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered)
 {
-    const pagewell *body = doc->active;
-    if (!covered.count("/OFD.xml") || body->current_version < 0)
-        return covered.count("/OFD.xml");
-    const ofd_version &version = body->versions[size_t(body->current_version)];
-    const std::string path = ofd_part_path(ctx, doc, "/", version.base_loc.c_str());
-    return covered.count(ofd_part_name(doc, path)) || !ofd_has_part(ctx, doc, path);
+    const std::string file = versionFile(ctx, doc);
+    return covered.count("/OFD.xml")
+        && (covered.count(ofd_part_name(doc, file)) || !ofd_has_part(ctx, doc, file));
 }
 
 static bool coversOtherRoot(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered)

@@ -80,8 +80,11 @@ public:
             addTemplate(ofd_part_path(ctx, doc, body->folder, page.base_loc.c_str()));
         for (const std::string &file : body->resource_files())
             addResourceFile(ofd_find_part(ctx, doc, file));
-        addAnnotations(ofd_get_annotations_path(ctx, doc));
-        addAttachments(body->attachments);
+        const std::string annots = ofd_get_annotations_path(ctx, doc);
+        addListed(annots, PART_ANNOTATION, "Page",
+            [&](ofd_xml *page) { return ofd_listed_page_file(ctx, doc, annots, page); });
+        addListed(body->attachments, PART_ATTACHMENT, "Attachment",
+            [&](ofd_xml *attachment) { return ofd_attachment_part(ctx, doc, attachment); });
         addTags(body->custom_tags);
     }
 
@@ -134,34 +137,23 @@ private:
         }
     }
 
-    void addAnnotations(const std::string &path)
+    // What the list in that part names, and itself.
+    template <class FileOf>
+    void addListed(const std::string &path, ofd_part_role role, const char *element, const FileOf &fileOf)
     {
-        ofd_entry *list = path.empty() ? nullptr : ofd_read_entry(ctx, doc, path.c_str());
-        if (!path.empty()) {
-            add(path, PART_ANNOTATION);
-            trees.push_back(path);
-        }
-        for (ofd_xml *page = fz_xml_find_down(list ? list->xml : nullptr, "Page"); page;
-             page = fz_xml_find_next(page, "Page")) {
-            const std::string file = ofd_listed_page_file(ctx, doc, path, page);
+        if (path.empty())
+            return;
+        ofd_entry *list = ofd_read_entry(ctx, doc, path.c_str());
+        std::vector<std::string> files = { path };
+        for (ofd_xml *one = fz_xml_find_down(list ? list->xml : nullptr, element); one;
+             one = fz_xml_find_next(one, element))
+            files.push_back(fileOf(one));
+        for (const std::string &file : files) {
             if (file.empty())
                 continue;
-            add(file, PART_ANNOTATION);
-            trees.push_back(file);
-        }
-        ofd_drop_entry(ctx, list);
-    }
-
-    void addAttachments(const std::string &path)
-    {
-        ofd_entry *list = path.empty() ? nullptr : ofd_read_entry(ctx, doc, path.c_str());
-        if (!path.empty())
-            add(path, PART_ATTACHMENT);
-        for (ofd_xml *attachment = fz_xml_find_down(list ? list->xml : nullptr, "Attachment"); attachment;
-             attachment = fz_xml_find_next(attachment, "Attachment")) {
-            const std::string file = ofd_attachment_part(ctx, doc, attachment);
-            if (!file.empty())
-                add(file, PART_ATTACHMENT);
+            add(file, role);
+            if (role == PART_ANNOTATION)
+                trees.push_back(file);
         }
         ofd_drop_entry(ctx, list);
     }

@@ -33,7 +33,7 @@ enum {
 const char *ofd_signing_refusal(int code); // in words for the user; null for other codes
 const char *ofd_why_not_sign(fz_context *ctx, ofd_document *doc); // the same of the document as it is
 
-// ---- and what leaves it ----
+// ---- leaving the package ----
 
 // The provider cancels the seal first; when it refuses, nothing changes. Frees the signature.
 int ofd_cancel_signature(
