@@ -9,7 +9,7 @@
 #include "engine/mupdf/time_limit.h"
 #include "engine/pdf/entries.h"
 #include "engine/pdf/plain_words.h"
-#include "engine/pdf/sign_looks.h"
+#include "engine/pdf/sign_records.h"
 
 #include <algorithm>
 #include <cmath>

@@ -10,7 +10,6 @@
 #include "engine/pdf/entries.h"
 #include "engine/pdf/names_in_drawing.h"
 #include "engine/pdf/plain.h"
-#include "engine/pdf/sign_looks.h"
 #include "engine/pdf/sign_records.h"
 
 #include <algorithm>

@@ -10,7 +10,7 @@
 #include "engine/ofd/sign/verify.h"
 #include "engine/pdf/beginning.h"
 #include "engine/pdf/plain.h"
-#include "engine/pdf/sign_looks.h"
+#include "engine/pdf/sign_records.h"
 #include "engine/pdf/sign_changes.h"
 #include "engine/records/find_out.h"
 #include "engine/table/kwpw_ops.h"

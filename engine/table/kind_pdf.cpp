@@ -14,7 +14,7 @@
 #include "engine/pdf/outline.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
-#include "engine/pdf/sign_looks.h"
+#include "engine/pdf/sign_records.h"
 #include "engine/pdf/sign.h"
 #include "engine/pdf/sign_changes.h"
 #include "engine/pdf/sign_verify.h"

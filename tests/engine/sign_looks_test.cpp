@@ -1,5 +1,5 @@
 // What signatures of PDF documents show: their values say nothing of that.
-#include "engine/pdf/sign_looks.h"
+#include "engine/pdf/sign_records.h"
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/signed_document.h"
 
