@@ -23,11 +23,11 @@ class Search;
 
 struct Kind {
     const char *name, *words;
-    // Of a value: n number, b yes or no, 0 no, =12 one of these digits, /A/B/ one of these names, [4n] so
-    // many, [*n] any number of them, [n,b] these, <Kind> such things by their names, Kind one of them, *
-    // anything, - nothing; & and, | or. Of an entry: ! it has to be there, ~ other values are only drawn
-    // anew. So are entries that aren't named here, but for those that programs write for themselves (annex
-    // E).
+    // Of a value: n number, u none below 0, i whole, b yes or no, 0 no, =12@ one of these (@ is 16), /A/B/
+    // one of these names, [4n] so many, [*n] any number of them, [n,b] these, <Kind> such things by their
+    // names, Kind one of them, * anything, - nothing; & and, | or. Of an entry: ! it has to be there, ~ other
+    // values are only drawn anew. So are entries that aren't named here, but for those that programs write
+    // for themselves (annex E).
     const char *entries;
     int drawn = -1;                             // as which its words are read
     bool (Search::*holds)(pdf_obj *) = nullptr; // what no pattern says
@@ -72,6 +72,7 @@ public:
     bool isPlainPicture(pdf_obj *picture);
     bool isPlainColour(pdf_obj *colours);
     bool isPlainShading(pdf_obj *shading);
+    bool isPlainTile(pdf_obj *tile);
     bool isPlainFont(pdf_obj *font);
     bool isPlainLayer(pdf_obj *layer);
 
@@ -107,11 +108,11 @@ private:
     void lookAt(int thing);
     void lookAtAsked(int thing, const kw_pdf_asked &asked);
     bool hasTwoShapes(pdf_obj *file, bool by_codes);
-    bool hasNarrowColour(pdf_obj *function, float from, float to);
+    bool hasNarrowColour(pdf_obj *function, float from, float to, int colours);
     bool addStored(pdf_obj *content, kw_pdf_stored_text *text);
     void readHere(size_t drawing);
     void readDrawings();
-    void lookAtAnnot(int page, pdf_obj *annot);
+    void lookAtAnnot(int page, pdf_obj *annot, bool isTurned);
     void lookAtPage(int number);
     void spread();
 };
@@ -146,6 +147,10 @@ bool Search::fits(pdf_obj *value, std::string_view pattern)
         return true;
     case 'n':
         return isNumber;
+    case 'u':
+        return isNumber && pdf_to_real(ctx, value) >= 0;
+    case 'i':
+        return pdf_is_int(ctx, value);
     case 'b':
         return pdf_is_bool(ctx, value);
     case '0':
@@ -247,12 +252,17 @@ void Search::lookAtAsked(int thing, const kw_pdf_asked &asked)
             note(thing, IS_DRAWN, isDevice ? wrongColour : "绘图内容用到了文档中没有的资源");
         return;
     }
-    kind = is(get(object, "Subtype"), "Image")          ? "Image"
+    kind = is(get(object, "Subtype"), "Image")
+        ? pdf_to_bool(ctx, get(object, "ImageMask")) ? "Stencil" : "Image"
         : kind == "Tile" && !pdf_is_stream(ctx, object) ? "Shades"
                                                         : kind;
     add(thing, object, kind);
+    if (kind == "Tile" && !asked.use != (pdf_dict_get_int(ctx, object, PDF_NAME(PaintType)) != 2))
+        note(thing, IS_DRAWN, wrongColour);
     if (kind == "Form" && asked.detail > most)
         note(thing, IS_DRAWN, "图形放大过多");
+    if (kind == "Form" ? asked.use : asked.use < 0 && kind != "Stencil") // 8.7.3.3, 9.3.6 and 9.6.4
+        note(thing, IS_DRAWN, "图形的颜色或文字取决于它所在的绘图内容");
     if (kind == "Font" && asked.use && is(get(object, "Subtype"), "Type3")) // 9.3.6: readers disagree
         note(thing, IS_DRAWN, "由图形组成的字形以特殊方式显示");
     if (kind != "Colour")
@@ -380,6 +390,13 @@ bool Search::isPlainColour(pdf_obj *colours)
     pdf_obj *const kind = pdf_array_get(ctx, colours, 0), *const what = pdf_array_get(ctx, colours, 1);
     if (!kind || !what)
         return true;
+    if (is(kind, "Indexed") || is(kind, "I"))
+        kw_with(ctx, pdf_load_colorspace(ctx, what), fz_drop_colorspace, [=](fz_colorspace *base) {
+            const size_t length = pdf_to_str_len(ctx, pdf_array_get(ctx, colours, 3)), // 0: a stream
+                most = size_t(pdf_array_get_int(ctx, colours, 2)) + 1;
+            if (length && length < most * size_t(fz_colorspace_n(ctx, base)))
+                note(current, IS_DRAWN, "颜色表不完整");
+        });
     if (is(kind, "Indexed") || is(kind, "I") || is(kind, "Pattern"))
         return fits(what, "Colour");
     if (is(kind, "Lab")) {
@@ -406,6 +423,18 @@ bool Search::isPlainColour(pdf_obj *colours)
            });
 }
 
+// 8.7.3.1: nobody knows which cell lies above the next one.
+bool Search::isPlainTile(pdf_obj *tile)
+{
+    const fz_rect box = pdf_dict_get_rect(ctx, tile, PDF_NAME(BBox));
+    const float slip = 1.001f, across = std::fabs(pdf_dict_get_real(ctx, tile, PDF_NAME(XStep))),
+                down = std::fabs(pdf_dict_get_real(ctx, tile, PDF_NAME(YStep)));
+    if (pdf_dict_get_int(ctx, tile, PDF_NAME(PaintType)) == 1 // else all have one colour
+        && (box.x1 - box.x0 > across * slip || box.y1 - box.y0 > down * slip))
+        note(current, IS_DRAWN, "图案的单元互相重叠");
+    return true;
+}
+
 // 8.7.4.5: MuPDF knows the colours of 256 places, and mixes them between.
 bool Search::isPlainShading(pdf_obj *shading)
 {
@@ -414,21 +443,36 @@ bool Search::isPlainShading(pdf_obj *shading)
     const int last = pdf_array_len(ctx, range) - 1, count = pdf_array_len(ctx, functions);
     const float from = pdf_array_get_real(ctx, range, last - 1),
                 to = last < 1 ? 1 : pdf_array_get_real(ctx, range, last);
+    const int colours = kw_with(ctx, pdf_load_colorspace(ctx, get(shading, "ColorSpace")), fz_drop_colorspace,
+        [=](fz_colorspace *space) {
+            return functions && fz_colorspace_is_indexed(ctx, space) ? 0 : fz_colorspace_n(ctx, space);
+        });
+    pdf_obj *const coords = get(shading, "Coords");
+    const bool isRadial = pdf_array_len(ctx, coords) == 6;
+    if (!colours || (count && count != colours) || is(get(shading, "ColorSpace"), "Pattern")
+        || (isRadial && std::min(pdf_array_get_real(ctx, coords, 2), pdf_array_get_real(ctx, coords, 5)) < 0))
+        note(current, IS_DRAWN, "渐变的写法不符合标准");
     for (int i = 0; functions && i < std::max(count, 1); ++i)
-        if (hasNarrowColour(count ? pdf_array_get(ctx, functions, i) : functions, from, to))
+        if (hasNarrowColour(
+                count ? pdf_array_get(ctx, functions, i) : functions, from, to, count ? 1 : colours))
             note(current, IS_DRAWN, "渐变中有过窄的颜色");
     return true;
 }
 
 // Whether some part of the function says what the places around it don't.
-bool Search::hasNarrowColour(pdf_obj *function, float from, float to)
+bool Search::hasNarrowColour(pdf_obj *function, float from, float to, int colours)
 {
     pdf_obj *const domain = get(function, "Domain"), *const bounds = get(function, "Bounds"),
-                   *const first = pdf_array_get(ctx, get(function, "Functions"), 0);
+                   *const first = pdf_array_get(ctx, get(function, "Functions"), 0),
+                   *const colour = get(first ? first : function, "C0");
     const int samples = pdf_array_get_int(ctx, get(function, "Size"), 0),
-              parts = samples ? samples : pdf_array_len(ctx, bounds) + 1,
-              colours = std::clamp(
-                  pdf_array_len(ctx, get(first ? first : function, "C0")), 1, int(FZ_MAX_COLORS));
+              parts = samples ? samples : pdf_array_len(ctx, bounds) + 1;
+    if ((samples         ? pdf_array_len(ctx, get(function, "Range")) / 2
+                : colour ? pdf_array_len(ctx, colour)
+                         : 1)
+            != colours
+        || (first && pdf_array_len(ctx, get(function, "Encode")) != 2 * parts))
+        return true;
     const float begin = pdf_array_get_real(ctx, domain, 0), end = pdf_array_get_real(ctx, domain, 1),
                 step = (to - from) / 255, close = 0.1f;
     const auto edge = [=](int i) {
@@ -498,7 +542,7 @@ bool isOnPaperAlone(fz_context *ctx, pdf_obj *annot)
         && !fz_is_empty_rect(pdf_dict_get_rect(ctx, annot, PDF_NAME(Rect)));
 }
 
-void Search::lookAtAnnot(int page, pdf_obj *annot)
+void Search::lookAtAnnot(int page, pdf_obj *annot, bool isTurned)
 {
     const int flags = pdf_dict_get_int(ctx, annot, PDF_NAME(F)),
               type = pdf_annot_type_from_string(ctx, pdf_dict_get_name(ctx, annot, PDF_NAME(Subtype)));
@@ -506,6 +550,7 @@ void Search::lookAtAnnot(int page, pdf_obj *annot)
         return std::find(types.begin(), types.end(), type) != types.end();
     };
     pdf_obj *const looks = get(annot, "AP/N");
+    const bool isOne = pdf_is_stream(ctx, looks);
     if (isOnPaperAlone(ctx, annot))
         note(page, IS_SEEN_OTHERWISE, "有只在打印时出现的批注");
     if ((flags & (PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW))
@@ -524,9 +569,22 @@ void Search::lookAtAnnot(int page, pdf_obj *annot)
             && (type == PDF_ANNOT_HIGHLIGHT
                 || (isOneOf({ PDF_ANNOT_SQUARE, PDF_ANNOT_CIRCLE, PDF_ANNOT_INK }) && !get(annot, "IC")
                     && !get(annot, "BS"))));
+    if ((flags & PDF_ANNOT_IS_NO_ROTATE) && isTurned && !isLeftOut && type != PDF_ANNOT_TEXT)
+        note(page, IS_SEEN_OTHERWISE, "有不随页面旋转的批注");
+    if (looks && !isOne && type != PDF_ANNOT_WIDGET && !isLeftOut
+        && !pdf_is_stream(ctx, pdf_dict_get(ctx, looks, get(annot, "AS")))) // 12.5.5: MuPDF invents some
+        note(page, IS_SEEN_OTHERWISE, "有外观不明的批注");
+    pdf_obj *const colour = get(annot, "C");
+    const float width = std::max(
+                    pdf_array_get_real(ctx, get(annot, "Border"), 2), pdf_to_real(ctx, get(annot, "BS/W"))),
+                widest = 3, light = 0.8f;
+    float darkest = pdf_array_len(ctx, colour) ? 1 : 0;
+    for (int i = 0; i < pdf_array_len(ctx, colour); ++i)
+        darkest = std::min(darkest, pdf_array_get_real(ctx, colour, i));
+    if (type == PDF_ANNOT_LINK && (width > widest || (width > 0 && darkest > light)))
+        note(page, IS_SEEN_OTHERWISE, "有遮住文字、却不打印的链接边框");
     if (!(flags & PDF_ANNOT_IS_PRINT) && !isLeftOut && !hidesLittle && pdf_to_num(ctx, annot))
         sheets.push_back(pdf_to_num(ctx, annot));
-    const bool isOne = pdf_is_stream(ctx, looks);
     for (int i = 0; i < (isOne ? 1 : pdf_dict_len(ctx, looks)); ++i) { // else one for each state
         pdf_obj *const drawing = isOne ? looks : pdf_dict_get_val(ctx, looks, i);
         if (!pdf_is_stream(ctx, drawing))
@@ -545,9 +603,12 @@ void Search::lookAtPage(int number)
     things[size_t(around)].page = things[size_t(drawing)].page = number + 1;
     things[size_t(drawing)].resources = resources;
     add(drawing, resources, "Resources");
+    const int turn = pdf_to_int(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(Rotate)));
+    if (turn % 90) // 7.7.3.3
+        note(around, IS_SEEN_OTHERWISE, "页面的旋转角度不符合标准");
     sheets.clear();
     for (int i = 0; i < pdf_array_len(ctx, annots); ++i)
-        lookAtAnnot(around, pdf_array_get(ctx, annots, i));
+        lookAtAnnot(around, pdf_array_get(ctx, annots, i), turn != 0);
     if (!sheets.empty() && kw_pdf_is_covered_by(ctx, pdf, number, sheets))
         note(around, IS_SEEN_OTHERWISE, "有遮住文字、却不打印的批注");
 }
@@ -571,6 +632,10 @@ void Search::lookAtAll(int first, int last, kw_pdf_oddities *found)
 
 // ---- the list ----
 
+#define BLENDS                                                                                               \
+    "/Normal/Compatible/Multiply/Screen/Overlay/Darken/Lighten/ColorDodge/ColorBurn/HardLight/SoftLight/"    \
+    "Difference/Exclusion/Hue/Saturation/Color/Luminosity/"
+
 const Kind kinds[] = {
     // 7.3.8
     { "Stream", "数据",
@@ -584,21 +649,24 @@ const Kind kinds[] = {
         "ViewArea:/CropBox/ ViewClip:/CropBox/ PrintArea:/CropBox/ PrintClip:/CropBox/ *:*" },
     { "Events", "自动执行的动作", "*:Action" },
     { "Action", "自动执行的动作", "S:/GoTo/URI/Named/JavaScript/Thread/Trans/ Next:[*Action]|Action *:*" },
-    { "Page", "页面", "AA:Events *:*" },
+    { "Page", "页面", "AA:Events UserUnit:u *:*" },
     { "Drawing", "页面", "Group:Group *:*", DRAWN_PAGE },
     // 7.8.3 and 8.6.5.6
     { "Resources", "资源", "ColorSpace:Defaults *:*" },
     { "Defaults", "默认颜色空间",
         "DefaultGray:Colour&[/CalGray/ICCBased/,*]|/DeviceGray/ "
         "DefaultRGB:Colour&[/CalRGB/ICCBased/,*]|/DeviceRGB/ "
-        "DefaultCMYK:Colour&[/ICCBased/,*]|/DeviceCMYK/ *:*" },
+        "DefaultCMYK:Colour&[/ICCBased/,*]|/DeviceCMYK/ ~DeviceGray:- ~DeviceRGB:- ~DeviceCMYK:- ~Pattern:- "
+        "~G:- ~RGB:- ~CMYK:- ~I:- *:*" },
     // 8.4.5, 11.6.5.2 and 11.6.6
     { "State", "图形状态",
-        "Type:* Name:* LW:n LC:n LJ:n ML:n D:[[*n],n] RI:* Font:[Font,n] FL:n SM:n SA:* CA:n ca:n AIS:b "
-        "TK:* BM:* SMask:/None/|Mask TR:/Identity/ TR2:/Identity/Default/ ~OP:0 ~op:0 OPM:n "
+        "Type:* Name:* LW:n ~LC:=02 LJ:n ML:n D:[[0n],n] RI:* FL:n SM:n SA:* CA:n ca:n AIS:b "
+        "TK:* "
+        "~BM:" BLENDS "|[*" BLENDS "] "
+        "SMask:/None/|Mask TR:/Identity/ TR2:/Identity/Default/ ~OP:0 ~op:0 OPM:n "
         "UseBlackPtComp:* BG:* BG2:* UCR:* UCR2:* HT:* HTO:*" },
     { "Mask", "蒙版", "Type:* S!:/Alpha/Luminosity/ G!:Form BC:[*n] TR:*", -1, &Search::isPlainMask },
-    { "Group", "透明组", "Type:* S:/Transparency/ CS:Colour I:b K:b" },
+    { "Group", "透明组", "Type:* S:/Transparency/ CS:Colour I:b ~K:0" },
     // 8.10.2, 8.7.3 and 9.6.4
     { "Form", "图形",
         "Type:* ~Subtype:/Form/ FormType:n BBox!:[4n] Matrix:[6n] Resources:Resources Group:Group OC:Layer "
@@ -606,32 +674,41 @@ const Kind kinds[] = {
         "PtData:* Interpolate:*",
         DRAWN_FORM },
     { "Tile", "图案",
-        "Type:* PatternType:n PaintType!:n TilingType!:n BBox!:[4n] XStep!:n YStep!:n Matrix:[6n] "
+        "Type:* PatternType:n PaintType!:=12 TilingType!:=123 BBox!:[4n] XStep!:n YStep!:n Matrix:[6n] "
         "Resources:Resources",
-        DRAWN_FORM },
+        DRAWN_CELL, &Search::isPlainTile },
     { "Letter", "字形", "*:*", DRAWN_LETTER },
     // 8.9.5 and 8.6
     { "Image", "图片",
-        "Type:* Subtype:/Image/ Width!:n Height!:n ColorSpace:Colour BitsPerComponent:n Intent:* "
-        "ImageMask:b Mask:[*n]|Image Decode:[*n] Interpolate:* SMask:Image SMaskInData:n Matte:[*n] Name:* "
+        "Type:* Subtype:/Image/ Width!:i Height!:i ColorSpace:Colour BitsPerComponent:=1248@ Intent:* "
+        "ImageMask:0 Mask:[*n]|Stencil Decode:[*n] Interpolate:* SMask:Softmask SMaskInData:n Name:* "
         "StructParent:* ID:* Metadata:* OC:Layer AF:* Measure:* PtData:*",
+        -1, &Search::isPlainPicture },
+    { "Stencil", "图片",
+        "Type:* Subtype:/Image/ Width!:i Height!:i ~BitsPerComponent:=1 Intent:* ImageMask!:b Decode:[2n] "
+        "Interpolate:* Name:* StructParent:* ID:* Metadata:* OC:Layer",
+        -1, &Search::isPlainPicture },
+    { "Softmask", "蒙版",
+        "Type:* Subtype:/Image/ Width!:i Height!:i ~ColorSpace:/DeviceGray/ BitsPerComponent:=1248@ Intent:* "
+        "ImageMask:0 Decode:[2n] Interpolate:* Matte:[*n] Name:* StructParent:* ID:* Metadata:*",
         -1, &Search::isPlainPicture },
     { "Colour", "颜色空间", "*:*", -1, &Search::isPlainColour },
     // 8.7.4 and 7.10
     { "Shades", "渐变图案", "Type:* PatternType:n Shading!:Shading Matrix:[6n]" },
     { "Shading", "渐变",
-        "~ShadingType!:=234567 ColorSpace!:Colour Background:[*n] BBox:[4n] AntiAlias:* Coords:[*n] "
-        "Domain:[*n] Function:[*Function]|Function Extend:[2b] BitsPerCoordinate:n BitsPerComponent:n "
-        "BitsPerFlag:n Decode:[*n] VerticesPerRow:n Matrix:*",
+        "~ShadingType!:=23467 ColorSpace!:Colour Background:[*n] BBox:[4n] AntiAlias:* Coords:[*n] "
+        "Domain:[*n] Function:[*Function]|Function Extend:[2b] BitsPerCoordinate:n BitsPerComponent:=1248<@ "
+        "BitsPerFlag:=248 Decode:[*n] Matrix:*",
         -1, &Search::isPlainShading },
-    { "Function", "渐变函数", "~FunctionType!:=023 Functions:[*Part] *:*" },
-    { "Part", "渐变函数", "~FunctionType!:=2 *:*" },
+    { "Function", "渐变函数", "~FunctionType!:=023 Functions:[*Part] ~Domain!:[*u] ~N:u *:*" },
+    { "Part", "渐变函数", "~FunctionType!:=2 ~Domain!:[*u] ~N:u *:*" },
     // 9.5 to 9.9
     { "Font", "字体",
         "Type:* Subtype!:/Type0/Type1/MMType1/Type3/TrueType/ Name:* BaseFont:* FirstChar:* LastChar:* "
-        "Widths:* FontDescriptor:* Encoding:* ToUnicode:* DescendantFonts:[1*] CharProcs:<Letter> "
+        "Widths:* FontDescriptor:* Encoding:Encoding ToUnicode:* DescendantFonts:[1*] CharProcs:<Letter> "
         "Resources:Resources FontBBox:* FontMatrix:[6n]",
         -1, &Search::isPlainFont },
+    { "Encoding", "字体编码", "Type:* BaseEncoding:* Differences:*" },
     { "Program", "字体", "*:*", DRAWN_FONT },
     // 8.11
     { "Layer", "图层", "OCGs:[*Layer]|Layer *:*", -1, &Search::isPlainLayer },

@@ -101,7 +101,7 @@ const Operator *findOperator(uint32_t key)
 const char unknownWord[] = "绘图内容中有标准没有的指令", wrongOperands[] = "绘图指令的参数不符合标准",
            wrongPlace[] = "绘图指令的次序不符合标准", wrongPicture[] = "绘图内容中有不完整的图片",
            ownColour[] = "由别处着色的图案或字形自带颜色", hairs[] = "绘图内容由大量没有宽度的线条组成",
-           outside[] = "字形超出了它自己的范围";
+           outside[] = "字形超出了它自己的范围", otherColour[] = "图案的颜色取决于它所在的绘图内容";
 
 struct Matrix {
     double a = 1, b = 0, c = 0, d = 1, e = 0, f = 0;
@@ -116,7 +116,7 @@ public:
         , isLetter(drawn == DRAWN_LETTER)
     {
         if (kind == DRAWN_PAGE)
-            now.colours[0] = now.colours[1] = "DeviceGray";
+            now.colours[0] = now.colours[1] = "DeviceGray", now.is_light = false;
     }
 
     kw_pdf_words read()
@@ -128,6 +128,7 @@ public:
             if (found != Word && (found == Fault || count == most)) {
                 note(wrongOperands);
             } else if (found != Word) {
+                tag = count ? tag : name;
                 operands[count++] = { found, number };
             } else {
                 const std::string_view word(begin, size_t(at - begin));
@@ -147,7 +148,9 @@ private:
         Matrix matrix;
         std::string_view colours[2], font; // names; of lines, and of all else; empty: as around the drawing
         int letters = 0;                   // how they are drawn
-        bool is_hair = false;
+        bool is_round = false;             // so lines end
+        double width = 1;                  // theirs, on the page
+        bool is_light = true;              // so are they, and hide what lies below; nobody knows those around
     };
     static const int most = 33;
 
@@ -159,12 +162,13 @@ private:
         char kind;
         double value;
     } operands[most];
-    int count = 0, unknown = 0, lines = 0;            // `unknown`: words may be
-    bool isLong = false;                              // some number was
-    bool in_text = false, path = false, clip = false; // the path waits for being painted
-    int depth = 0;                                    // of lists within each other
-    double number = 0, pair[2] = {}, box[4] = {};     // the latest one, and two in a list; of a letter
-    std::string_view name;                            // the latest
+    int count = 0, unknown = 0, lines = 0;                  // `unknown`: words may be
+    bool isLong = false;                                    // some number was
+    bool in_text = false, path = false, clip = false;       // the path waits for being painted
+    bool is_point = false, is_dot = false;                  // what was begun last, and some part of the path
+    int depth = 0;                                          // of lists within each other
+    double number = 0, least = 0, largest = 0, box[4] = {}; // the latest one, those of a list; of a letter
+    std::string_view name, tag;                             // the latest, and that of the first operand
     State now;
     std::vector<State> saved;
 
@@ -259,6 +263,8 @@ private:
     {
         const int deepest = 30;
         char found = isDict ? 'd' : 'a';
+        least = 1e9;
+        largest = -1e9;
         for (at += isDict ? 2 : 1; skipBlanks() && depth < deepest;) {
             if (*at == (isDict ? '>' : ']')) {
                 at += isDict ? 2 : 1;
@@ -274,7 +280,8 @@ private:
                 break;
             if (found == 'a' || found == 't')
                 found = strchr("27un", member) ? found : member == 's' ? 't' : 'l';
-            pair[0] = std::exchange(pair[1], number);
+            least = std::min(least, number);
+            largest = std::max(largest, number);
         }
         return Fault;
     }
@@ -332,6 +339,11 @@ private:
         static const char *const devices[] = { "", "DeviceGray", "", "DeviceRGB", "DeviceCMYK" };
         std::string_view &space = now.colours[isLine];
         const bool isNamed = count && operands[count - 1].kind == 'N';
+        const double pale = 0.8;
+        now.is_light = isLine ? count > isNamed : now.is_light;
+        for (int i = 0; isLine && i < count - isNamed; ++i)
+            now.is_light = now.is_light
+                && (count - isNamed == 4 ? operands[i].value < 1 - pale : operands[i].value > pale);
         if (*found.operands != 'c') {
             space = isNamed ? name : devices[count];
             return fit(found.operands);
@@ -341,7 +353,7 @@ private:
             if (!strchr("27un", operands[i].kind))
                 return false;
         if (isNamed)
-            ask("Pattern", name);
+            ask("Pattern", name, numbers);
         else if (!space.empty())
             ask("ColorSpace", space, count, operands[0].value != std::floor(operands[0].value));
         return count > 0;
@@ -359,11 +371,17 @@ private:
             || ((path || clip) && !isPath && found.part > Colours) || (found.part == InPath && !path)
             || ((found.part == InText || found.part == EndsText) && !in_text))
             return wrongPlace;
+        const int many = 1000, hides = 50;
+        const double thin = 0.05;
         const Matrix m = now.matrix;
+        const double scale = std::max(std::fabs(m.a) + std::fabs(m.c), std::fabs(m.b) + std::fabs(m.d));
         if (found.list)
-            ask(found.list, name, 0,
-                std::max(std::fabs(m.a) + std::fabs(m.c), std::fabs(m.b) + std::fabs(m.d)));
-        result.paint |= found.part == Paints ? key != 'n' : *found.operands && strchr("st", *found.operands);
+            ask(found.list, name, found.part != OnPage ? 0 : kind == DRAWN_STENCIL ? -1 : now.letters, scale);
+        const bool paints = found.part == Paints ? key != 'n'
+                                                 : *found.operands && strchr("st", *found.operands);
+        result.paint |= paints;
+        if (paints && kind == DRAWN_CELL && now.colours[0].empty() && now.colours[1].empty())
+            return otherColour;
         switch (found.part) {
         case BeginsText:
         case EndsText:
@@ -372,7 +390,9 @@ private:
         case BeginsPath:
         case InPath:
             path = true;
-            lines += now.is_hair;
+            is_dot = is_dot || (is_point && key == keyOf("h"));
+            is_point = key == keyOf("m");
+            lines += (now.width == 0) + hides * (now.is_light && now.width < thin);
             for (int i = 0; i + 1 < count; i += 2) // of a rectangle also its size
                 reach(operands[i].value, operands[i + 1].value);
             return nullptr;
@@ -380,11 +400,13 @@ private:
             clip = true; // many drawings have it before its path, and everybody clips
             return nullptr;
         case Paints: {
-            const int many = 1000;
-            const bool isClip = clip && !path;
-            path = clip = false;
+            const char first = char(key >> 8 ? key >> 8 : key);
+            const bool isClip = clip && !path,
+                       isDot = now.is_round && strchr("SsBb", first) // 8.5.3.2: MuPDF leaves it out
+                && (is_dot || (is_point && strchr("sb", first)));
+            path = clip = is_point = is_dot = false;
             lines = strchr("nfF", char(key)) || key >> 8 == 'f' ? 0 : lines;
-            return isClip ? wrongPlace : lines > many ? hairs : nullptr;
+            return isClip || isDot ? wrongPlace : lines > many ? hairs : nullptr;
         }
         case InText:
             if (count == 2 || count == 6)
@@ -426,8 +448,13 @@ private:
             result.lost = result.lost || std::fabs(m.e) + std::fabs(m.f) > 2e6;
             break;
         case keyOf("w"):
-            now.is_hair = by(0) == 0;
+            now.width = by(0) * std::max(std::fabs(m.a) + std::fabs(m.c), std::fabs(m.b) + std::fabs(m.d));
             break;
+        case keyOf("J"):
+            now.is_round = by(0) == 1;
+            break;
+        case keyOf("d"): // 8.4.3.6
+            return least < 0 || largest == 0 ? wrongOperands : nullptr;
         case keyOf("Tf"):
             now.font = name;
             break;
@@ -438,6 +465,8 @@ private:
         case keyOf("DP"):
             if (operands[1].kind == 'N')
                 ask("Properties", name);
+            else if (tag == "OC") // 8.11.3.2
+                return wrongOperands;
             break;
         case keyOf("d1"):
             for (int i = 0; i < 4; ++i)
@@ -460,16 +489,21 @@ private:
             return (byte >= ' ' && byte <= '~') || (byte && kw_pdf_kind_of(byte) == KW_PDF_BLANK);
         };
         bool isMask = false, isTurned = false;
+        std::string keys;
         while (skipBlanks() && *at == '/') {
             readOperand();
             const std::string_view key = name;
+            std::string own = "/"; // 8.9.7: its long name and its short one
+            std::copy_if(key.begin(), key.end(), std::back_inserter(own), isupper);
+            if (keys.find(own + '/') != keys.npos)
+                return wrongPicture;
+            keys += own + '/';
             if (!skipBlanks() || readOperand() == Fault)
                 return wrongPicture;
             isMask = isMask || ((key == "IM" || key == "ImageMask") && at[-1] == 'e' && at[-2] == 'u');
-            isTurned = isTurned
-                || ((key == "D" || key == "Decode") && (pair[0] + pair[1] != 1 || pair[0] * pair[1] != 0));
+            isTurned = isTurned || ((key == "D" || key == "Decode") && (least != 0 || largest != 1));
         }
-        if (readWord() != "ID" || (isMask && isTurned))
+        if (readWord() != "ID" || (isMask ? isTurned : kind == DRAWN_STENCIL))
             return wrongPicture;
         for (++at; at < end; at += 2) {
             at = static_cast<const char *>(memmem(at, size_t(end - at), "EI", 2));

@@ -102,8 +102,9 @@ bool sameBytes(fz_context *ctx, const comparison *all, pdf_obj *older, pdf_obj *
 bool differsInLocksAlone(fz_context *ctx, const object_pair &pair, pdf_obj *key)
 {
     const bool ofField = pdf_name_eq(ctx, key, PDF_NAME(Ff));
+    pdf_obj *const now = pdf_dict_get(ctx, pair.now, key);
     if ((pair.kind != KIND_FIELD && pair.kind != KIND_ANNOT)
-        || (!ofField && !pdf_name_eq(ctx, key, PDF_NAME(F))))
+        || (!ofField && !pdf_name_eq(ctx, key, PDF_NAME(F))) || (now && !pdf_is_int(ctx, now)))
         return false;
     const int locks = ofField ? 1
                               : PDF_ANNOT_IS_READ_ONLY | PDF_ANNOT_IS_LOCKED | PDF_ANNOT_IS_LOCKED_CONTENTS;
@@ -545,9 +546,8 @@ int compareOutlines(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now
 {
     old = pdf_dict_get(ctx, old, PDF_NAME(Outlines));
     now = pdf_dict_get(ctx, now, PDF_NAME(Outlines));
-    return kw_pdf_shows_or_hides(ctx, now) && compare(ctx, all, old, now, KIND_DATA)
-        ? PDF_CHANGED_OTHERWISE
-        : 0;
+    return kw_pdf_shows_or_hides(ctx, now) && compare(ctx, all, old, now, KIND_DATA) ? PDF_CHANGED_OTHERWISE
+                                                                                     : 0;
 }
 
 // Else anybody could refer to what another field has signed, and paint his own picture.

@@ -959,6 +959,11 @@ TEST(Sign, AppendedPagesMakeAVersionOfTheirOwn)
     list.replace(list.find(own), list.find('"', list.find(own) + own.size()) + 1 - list.find(own),
         last.substr(0, last.find('"', own.size()) + 1));
     EXPECT_EQ(Signed(writeFile("forged.ofd", zipOf(parts))).verify(provider), "203");
+    PackageParts redrawn = partsOf(longer); // the same pages with other fonts and pictures
+    std::string &root = partOf(redrawn, "Doc_0/Document_1.xml");
+    root = replaced(root, "PublicRes.xml", "Other.xml");
+    redrawn.emplace_back("Doc_0/Other.xml", partOf(redrawn, "Doc_0/PublicRes.xml"));
+    EXPECT_EQ(Signed(writeFile("redrawn.ofd", zipOf(redrawn))).verify(provider), "203");
 
     provider.params.closed_seal = 1;
     Signed closed(threePages().file("closed.ofd"));

@@ -131,6 +131,21 @@ static std::vector<std::string> pagesBelow(fz_context *ctx, ofd_document *doc, c
     return pages;
 }
 
+// What all its pages draw with.
+static std::vector<std::string> commonBelow(fz_context *ctx, ofd_document *doc, const std::string &root)
+{
+    ofd_entry *entry = ofd_read_entry(ctx, doc, root.c_str());
+    std::vector<std::string> parts = { ofd_path_folder(root) };
+    ofd_xml *const data = fz_xml_find_down(entry ? entry->xml : nullptr, "CommonData");
+    for (ofd_xml *part = fz_xml_down(data); part; part = fz_xml_next(part))
+        if (!fz_xml_is_tag(part, "MaxUnitID"))
+            kw_with(ctx, kw_xml_element_to_buffer(ctx, part), fz_drop_buffer, [&](const fz_buffer *text) {
+                parts.emplace_back(reinterpret_cast<const char *>(text->data), text->len);
+            });
+    ofd_drop_entry(ctx, entry);
+    return parts;
+}
+
 // Another version of this document, where one of the two has all pages of the other and then some. The seal
 // stands in both, and speaks of its own.
 static bool coversContinuedVersion(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered)
@@ -146,7 +161,15 @@ static bool coversContinuedVersion(fz_context *ctx, ofd_document *doc, const ofd
             return false;
         const std::vector<std::string> pages = pagesBelow(ctx, doc, root);
         const size_t shared = std::min(pages.size(), shown.size());
-        return shared > 0 && std::equal(pages.begin(), pages.begin() + long(shared), shown.begin());
+        if (!shared || pages.size() == shown.size()
+            || !std::equal(pages.begin(), pages.begin() + long(shared), shown.begin()))
+            return false;
+        std::vector<std::string> less = commonBelow(ctx, doc, root),
+                                 more = commonBelow(ctx, doc, doc->active->doc_root);
+        if (pages.size() > shown.size())
+            less.swap(more);
+        return std::all_of(less.begin(), less.end(),
+            [&](const std::string &part) { return std::count(more.begin(), more.end(), part) > 0; });
     });
 }
 
