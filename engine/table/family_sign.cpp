@@ -258,7 +258,9 @@ kwpw_result kwpw_save_as_gray_seal(kwpw_document *doc, const char *path)
     if (!doc || !path || !*path)
         return KWPW_BAD_ARGUMENT;
     kwpw_judge_seals(doc, true);
-    return kwpw_run(doc, __func__, ofd_save_with_gray_seals, path);
+    return kwpw_run(doc, __func__, [&](fz_context *ctx, ofd_document *ofd) {
+        return kwpw_written(doc, ofd_save_with_gray_seals(ctx, ofd, path));
+    });
 }
 
 kwpw_result kwpw_convert_to_gray_seal(const char *src, const char *dst)

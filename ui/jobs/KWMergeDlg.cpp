@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include <QDate>
 #include <QFileInfo>
 #include <QHBoxLayout>
 #include <QHash>
@@ -13,6 +14,7 @@
 
 #include "base/KWFile.h"
 #include "document/IKWDocManager.h"
+#include "document/KWDocKinds.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWTools.h"
 
@@ -37,7 +39,12 @@ static BatchResult merge(
     if (faults.isEmpty()) {
         const int joined = join(sources);
         if (joined == pages) {
-            BatchResult done{ BatchState::Done, QStringLiteral("合并成功"), target, QStringLiteral("打开") };
+            const bool isEndless = docKindOfName(target) == PdfDocument
+                && std::any_of(sources.begin(), sources.end(),
+                    [=](const QString &source) { return documents->lastDayOf(source).isValid(); });
+            BatchResult done{ BatchState::Done,
+                isEndless ? QStringLiteral("合并成功，但没有阅读期限") : QStringLiteral("合并成功"), target,
+                QStringLiteral("打开") };
             QStringList strict = documents->forbiddenIn(target).isEmpty() ? QStringList() : sources;
             const auto forbidsNothing = [=](const QString &source) {
                 return documents->forbiddenIn(source).isEmpty();
