@@ -46,16 +46,17 @@ bool hasTwo(FT_Face face)
 // Each time that such a letter is loaded, chance goes on.
 bool changesByChance(FT_Face face)
 {
+    const int times = std::clamp(4000 / std::max(int(face->num_glyphs), 1), 2, 400); // it may change rarely
     std::vector<FT_Vector> before;
     for (FT_UInt glyph = 0; glyph < FT_UInt(face->num_glyphs); ++glyph)
-        for (const bool again : { false, true }) {
+        for (int i = 0; i < times; ++i) {
             if (FT_Load_Glyph(face, glyph, FT_LOAD_NO_SCALE) != 0)
                 continue;
             const FT_Outline &outline = face->glyph->outline;
             const auto isSame = [](const FT_Vector &a, const FT_Vector &b) {
                 return a.x == b.x && a.y == b.y;
             };
-            if (again
+            if (i
                 && !std::equal(
                     before.begin(), before.end(), outline.points, outline.points + outline.n_points, isSame))
                 return true;

@@ -83,6 +83,7 @@ int beginTile(fz_context *ctx, fz_device *device, fz_rect area, fz_rect view, fl
     pdf_dict_put_real(ctx, form, PDF_NAME(YStep), double(y_step));
     pdf_dict_put_rect(ctx, form, PDF_NAME(Rect), area);
     beginAnew(ctx, &writer->now());
+    fz_append_string(ctx, writer->now().out, "0 Tr 0 g 0 G\n"); // it begins as what shows it (8.7.3.1)
     return 0;
 }
 

@@ -1,10 +1,12 @@
 #include "engine/pdf/plain_words.h"
 
-#include "engine/fitz/pdf_words.h"
+#include "engine/fitz/pdf_bytes.h"
 
+#include <algorithm>
 #include <cctype>
-#include <charconv>
 #include <cmath>
+#include <cstdint>
+#include <cstring>
 #include <unordered_map>
 #include <utility>
 
@@ -99,7 +101,7 @@ const Operator *findOperator(uint32_t key)
 const char unknownWord[] = "绘图内容中有标准没有的指令", wrongOperands[] = "绘图指令的参数不符合标准",
            wrongPlace[] = "绘图指令的次序不符合标准", wrongPicture[] = "绘图内容中有不完整的图片",
            ownColour[] = "由别处着色的图案或字形自带颜色", hairs[] = "绘图内容由大量没有宽度的线条组成",
-           outside[] = "字形超出了它自己的范围";
+           outside[] = "字形超出了它自己的范围", otherColour[] = "图案的颜色取决于它所在的绘图内容";
 
 struct Matrix {
     double a = 1, b = 0, c = 0, d = 1, e = 0, f = 0;
@@ -107,32 +109,36 @@ struct Matrix {
 
 class Reader {
 public:
-    Reader(std::string_view words, kw_pdf_drawn drawn)
-        : drawing(words)
-        , text(words, 0, words.size())
+    Reader(std::string_view drawing, kw_pdf_drawn drawn)
+        : at(drawing.data())
+        , end(drawing.data() + drawing.size())
         , kind(drawn)
         , isLetter(drawn == DRAWN_LETTER)
     {
         if (kind == DRAWN_PAGE)
-            now.colours[0] = now.colours[1] = "DeviceGray";
+            now.colours[0] = now.colours[1] = "DeviceGray", now.is_light = false;
     }
 
     kw_pdf_words read()
     {
-        while (kw_pdf_read_word(text, &token)) {
+        const auto note = [this](const char *fault) { result.fault = result.fault ? result.fault : fault; };
+        while (skipBlanks()) {
+            const char *const begin = at;
             const char found = readOperand();
             if (found != Word && (found == Fault || count == most)) {
                 note(wrongOperands);
             } else if (found != Word) {
+                tag = count ? tag : name;
                 operands[count++] = { found, number };
             } else {
-                const Operator *const known = word().size() > 3 ? nullptr : findOperator(keyOf(word()));
-                note(known ? use(*known, keyOf(word())) : unknown ? nullptr : unknownWord);
+                const std::string_view word(begin, size_t(at - begin));
+                const Operator *const known = word.size() > 3 ? nullptr : findOperator(keyOf(word));
+                note(known ? use(*known, keyOf(word)) : unknown ? nullptr : unknownWord);
                 result.lost = result.lost || (!known && !unknown && isLetter); // there MuPDF may end
                 count = 0;
             }
         }
-        note(count || in_text || path || clip ? wrongPlace : nullptr);
+        note(isLong ? wrongOperands : count || in_text || path || clip ? wrongPlace : nullptr);
         return std::move(result);
     }
 
@@ -142,13 +148,13 @@ private:
         Matrix matrix;
         std::string_view colours[2], font; // names; of lines, and of all else; empty: as around the drawing
         int letters = 0;                   // how they are drawn
-        bool is_hair = false;
+        bool is_round = false;             // so lines end
+        double width = 1;                  // theirs, on the page
+        bool is_light = true;              // so are they, and hide what lies below; nobody knows those around
     };
     static const int most = 33;
 
-    const std::string_view drawing;
-    kw_pdf_text text;
-    kw_pdf_token token; // the latest word
+    const char *at, *const end;
     kw_pdf_drawn kind;
     const bool isLetter;
     kw_pdf_words result;
@@ -156,83 +162,128 @@ private:
         char kind;
         double value;
     } operands[most];
-    int count = 0, unknown = 0, lines = 0;            // `unknown`: words may be
-    bool in_text = false, path = false, clip = false; // the path waits for being painted
-    int depth = 0;                                    // of lists within each other
-    double number = 0, pair[2] = {}, box[4] = {};     // the latest one, and two in a list; of a letter
-    std::string_view name;                            // the latest
+    int count = 0, unknown = 0, lines = 0;                  // `unknown`: words may be
+    bool isLong = false;                                    // some number was
+    bool in_text = false, path = false, clip = false;       // the path waits for being painted
+    bool is_point = false, is_dot = false;                  // what was begun last, and some part of the path
+    int depth = 0;                                          // of lists within each other
+    double number = 0, least = 0, largest = 0, box[4] = {}; // the latest one, those of a list; of a letter
+    std::string_view name, tag;                             // the latest, and that of the first operand
     State now;
     std::vector<State> saved;
 
-    void note(const char *fault) { result.fault = result.fault ? result.fault : fault; }
-
     // ---- operands (7.2 and 7.3) ----
 
-    std::string_view word() const
+    bool skipBlanks()
     {
-        return drawing.substr(size_t(token.place), size_t(text.place() - token.place));
+        for (; at < end; ++at)
+            if (*at == '%')
+                at = std::find_if(at, end, [](char byte) { return byte == '\r' || byte == '\n'; }) - 1;
+            else if (kw_pdf_kind_of(*at) != KW_PDF_BLANK)
+                return true;
+        return false;
+    }
+    std::string_view readWord()
+    {
+        const char *const begin = at;
+        while (at < end && kw_pdf_kind_of(*at) == KW_PDF_REGULAR)
+            ++at;
+        return { begin, size_t(at - begin) };
     }
 
+    // With more digits MuPDF reads another number.
     char readNumber()
     {
-        const size_t longest = 40, mostOfWhole = 9;
-        const char first = word()[0];
-        const std::string_view digits = word().substr(first == '+' || first == '-');
-        if (token.is_odd || digits.size() > longest)
-            return Fault;
-        if (std::min(digits.find('.'), digits.size()) > mostOfWhole) // MuPDF reads another number
-            note(wrongOperands);
+        const long longest = 40, mostOfWhole = 9;
+        const bool below = *at == '-';
+        at += below || *at == '+';
+        const char *const begin = at, *point = nullptr;
+        double unit = 1;
         number = 0;
-        std::from_chars(digits.begin(), digits.end(), number);
-        number = first == '-' ? -number : number;
-        return number < 0                                   ? 'n'
-            : digits.find('.') != digits.npos || number > 7 ? 'u'
-            : number > 2                                    ? '7'
-                                                            : '2';
+        for (; at < end && ((*at >= '0' && *at <= '9') || (*at == '.' && !point)); ++at)
+            if (*at == '.')
+                point = at;
+            else
+                number = point ? number + (*at - '0') * (unit *= 0.1) : number * 10 + (*at - '0');
+        const long length = at - begin - (point ? 1 : 0);
+        if (!readWord().empty() || !length || length > longest)
+            return Fault;
+        isLong = isLong || (point ? point : at) - begin > mostOfWhole;
+        number = below ? -number : number;
+        return number < 0 ? 'n' : point || number > 7 ? 'u' : number > 2 ? '7' : '2';
     }
 
     char readOperand()
     {
-        const auto isDigit = [](char byte) {
-            return isxdigit((unsigned char)byte) || kw_pdf_kind_of(byte) == KW_PDF_BLANK;
-        };
-        switch (token.kind) {
-        case KW_PLAIN_WORD:
-            return isdigit((unsigned char)word()[0]) || strchr("+-.", word()[0]) ? readNumber() : char(Word);
-        case KW_NAME:
-            name = word().substr(1);
-            return name.size() <= kw_pdf_longest_name ? 'N' : char(Fault);
-        case KW_STRING: // there the end of a line counts as a line feed (7.3.4.2); MuPDF keeps it
-            return word().find('\r') == drawing.npos ? 's' : char(Fault);
-        case KW_DIGITS:
-            return word().back() == '>' && std::all_of(word().begin() + 1, word().end() - 1, isDigit)
-                ? 's'
-                : char(Fault);
-        case KW_OPEN_LIST:
-        case KW_OPEN_DICT:
-            return readInner(token.kind == KW_OPEN_LIST ? KW_CLOSE_LIST : KW_CLOSE_DICT);
+        const size_t longestName = 127; // that MuPDF reads
+        switch (*at) {
+        case '/':
+            ++at;
+            name = readWord();
+            return name.size() <= longestName ? 'N' : char(Fault);
+        case '(':
+            return readString();
+        case '<':
+            if (at + 1 < end && at[1] == '<')
+                return readInner(true);
+            while (++at < end && (isxdigit((unsigned char)*at) || kw_pdf_kind_of(*at) == KW_PDF_BLANK)) { }
+            return at < end && *at++ == '>' ? 's' : char(Fault);
+        case '[':
+            return readInner(false);
         default:
+            if ((*at >= '0' && *at <= '9') || *at == '-' || *at == '.' || *at == '+')
+                return readNumber();
+            if (!readWord().empty())
+                return Word;
+            ++at;
             return Fault;
         }
     }
 
+    char readString()
+    {
+        int depth = 0;
+        bool proper = true;
+        for (; at < end; ++at)
+            if (*at == '\\')
+                ++at;
+            else if (*at == ')' && !--depth) {
+                ++at;
+                return proper ? 's' : char(Fault);
+            } else {
+                depth += *at == '(';
+                proper = proper && *at != '\r'; // 7.3.4.2: it counts as a line feed; MuPDF keeps it
+            }
+        at = end;
+        return Fault;
+    }
+
     // a: of numbers alone, t: of strings, too, l: of other things, d: a dictionary
-    char readInner(kw_pdf_word_kind last)
+    char readInner(bool isDict)
     {
         const int deepest = 30;
-        char found = last == KW_CLOSE_DICT ? 'd' : 'a';
-        while (kw_pdf_read_word(text, &token) && token.kind != last) {
-            const char member = ++depth < deepest ? readOperand() : char(Fault);
+        char found = isDict ? 'd' : 'a';
+        least = 1e9;
+        largest = -1e9;
+        for (at += isDict ? 2 : 1; skipBlanks() && depth < deepest;) {
+            if (*at == (isDict ? '>' : ']')) {
+                at += isDict ? 2 : 1;
+                return at <= end ? found : char(Fault);
+            }
+            const char *const begin = at;
+            ++depth;
+            const char member = readOperand();
             --depth;
+            const std::string_view word(begin, size_t(at - begin));
             if (member == Fault
-                || (member == Word && word() != "true" && word() != "false" && word() != "null"
-                    && word() != "R"))
-                return Fault;
+                || (member == Word && word != "true" && word != "false" && word != "null" && word != "R"))
+                break;
             if (found == 'a' || found == 't')
                 found = strchr("27un", member) ? found : member == 's' ? 't' : 'l';
-            pair[0] = std::exchange(pair[1], number);
+            least = std::min(least, number);
+            largest = std::max(largest, number);
         }
-        return token.kind == last ? found : char(Fault);
+        return Fault;
     }
 
     bool fit(const char *expected) const
@@ -288,8 +339,13 @@ private:
         static const char *const devices[] = { "", "DeviceGray", "", "DeviceRGB", "DeviceCMYK" };
         std::string_view &space = now.colours[isLine];
         const bool isNamed = count && operands[count - 1].kind == 'N';
+        const double pale = 0.8;
+        now.is_light = isLine ? count > isNamed : now.is_light;
+        for (int i = 0; isLine && i < count - isNamed; ++i)
+            now.is_light = now.is_light
+                && (count - isNamed == 4 ? operands[i].value < 1 - pale : operands[i].value > pale);
         if (*found.operands != 'c') {
-            if (!fit(found.operands))
+            if (!fit(found.operands)) // any number of them
                 return false;
             space = isNamed ? name : devices[count];
             return true;
@@ -299,7 +355,7 @@ private:
             if (!strchr("27un", operands[i].kind))
                 return false;
         if (isNamed)
-            ask("Pattern", name);
+            ask("Pattern", name, numbers);
         else if (!space.empty())
             ask("ColorSpace", space, count, operands[0].value != std::floor(operands[0].value));
         return count > 0;
@@ -317,11 +373,17 @@ private:
             || ((path || clip) && !isPath && found.part > Colours) || (found.part == InPath && !path)
             || ((found.part == InText || found.part == EndsText) && !in_text))
             return wrongPlace;
+        const int many = 1000, hides = 50;
+        const double thin = 0.05;
         const Matrix m = now.matrix;
+        const double scale = std::max(std::fabs(m.a) + std::fabs(m.c), std::fabs(m.b) + std::fabs(m.d));
         if (found.list)
-            ask(found.list, name, 0,
-                std::max(std::fabs(m.a) + std::fabs(m.c), std::fabs(m.b) + std::fabs(m.d)));
-        result.paint |= found.part == Paints ? key != 'n' : *found.operands && strchr("st", *found.operands);
+            ask(found.list, name, found.part != OnPage ? 0 : kind == DRAWN_STENCIL ? -1 : now.letters, scale);
+        const bool paints = found.part == Paints ? key != 'n'
+                                                 : *found.operands && strchr("st", *found.operands);
+        result.paint |= paints;
+        if (paints && kind == DRAWN_CELL && now.colours[0].empty() && now.colours[1].empty())
+            return otherColour;
         switch (found.part) {
         case BeginsText:
         case EndsText:
@@ -330,7 +392,9 @@ private:
         case BeginsPath:
         case InPath:
             path = true;
-            lines += now.is_hair;
+            is_dot = is_dot || (is_point && key == keyOf("h"));
+            is_point = key == keyOf("m");
+            lines += (now.width == 0) + hides * (now.is_light && now.width < thin);
             for (int i = 0; i + 1 < count; i += 2) // of a rectangle also its size
                 reach(operands[i].value, operands[i + 1].value);
             return nullptr;
@@ -338,11 +402,13 @@ private:
             clip = true; // many drawings have it before its path, and everybody clips
             return nullptr;
         case Paints: {
-            const int many = 1000;
-            const bool isClip = clip && !path;
-            path = clip = false;
+            const char first = char(key >> 8 ? key >> 8 : key);
+            const bool isClip = clip && !path,
+                       isDot = now.is_round && strchr("SsBb", first) // 8.5.3.2: MuPDF leaves it out
+                && (is_dot || (is_point && strchr("sb", first)));
+            path = clip = is_point = is_dot = false;
             lines = strchr("nfF", char(key)) || key >> 8 == 'f' ? 0 : lines;
-            return isClip ? wrongPlace : lines > many ? hairs : nullptr;
+            return isClip || isDot ? wrongPlace : lines > many ? hairs : nullptr;
         }
         case InText:
             if (count == 2 || count == 6)
@@ -384,8 +450,13 @@ private:
             result.lost = result.lost || std::fabs(m.e) + std::fabs(m.f) > 2e6;
             break;
         case keyOf("w"):
-            now.is_hair = by(0) == 0;
+            now.width = by(0) * std::max(std::fabs(m.a) + std::fabs(m.c), std::fabs(m.b) + std::fabs(m.d));
             break;
+        case keyOf("J"):
+            now.is_round = by(0) == 1;
+            break;
+        case keyOf("d"): // 8.4.3.6
+            return least < 0 || largest == 0 ? wrongOperands : nullptr;
         case keyOf("Tf"):
             now.font = name;
             break;
@@ -396,6 +467,8 @@ private:
         case keyOf("DP"):
             if (operands[1].kind == 'N')
                 ask("Properties", name);
+            else if (tag == "OC") // 8.11.3.2
+                return wrongOperands;
             break;
         case keyOf("d1"):
             for (int i = 0; i < 4; ++i)
@@ -418,27 +491,35 @@ private:
             return (byte >= ' ' && byte <= '~') || (byte && kw_pdf_kind_of(byte) == KW_PDF_BLANK);
         };
         bool isMask = false, isTurned = false;
-        while (kw_pdf_read_word(text, &token) && readOperand() == 'N') {
+        std::string keys;
+        while (skipBlanks() && *at == '/') {
+            readOperand();
             const std::string_view key = name;
-            if (!kw_pdf_read_word(text, &token) || readOperand() == Fault)
+            std::string own = "/"; // 8.9.7: its long name and its short one
+            std::copy_if(key.begin(), key.end(), std::back_inserter(own), isupper);
+            if (keys.find(own + '/') != keys.npos)
                 return wrongPicture;
-            isMask = isMask || ((key == "IM" || key == "ImageMask") && word() == "true");
-            isTurned = isTurned
-                || ((key == "D" || key == "Decode") && (pair[0] + pair[1] != 1 || pair[0] * pair[1] != 0));
+            keys += own + '/';
+            if (!skipBlanks() || readOperand() == Fault)
+                return wrongPicture;
+            isMask = isMask || ((key == "IM" || key == "ImageMask") && at[-1] == 'e' && at[-2] == 'u');
+            isTurned = isTurned || ((key == "D" || key == "Decode") && (least != 0 || largest != 1));
         }
-        if (word() != "ID" || (isMask && isTurned))
+        if (readWord() != "ID" || (isMask ? isTurned : kind == DRAWN_STENCIL))
             return wrongPicture;
-        for (size_t at = drawing.find("EI", size_t(text.place()) + 1); at != drawing.npos;
-             at = drawing.find("EI", at + 2)) {
-            const std::string_view behind = drawing.substr(at + 2, 16);
-            if (kw_pdf_is_blank(drawing[at - 1])
-                && (behind.empty() || behind[0] == '/' || kw_pdf_is_blank(behind[0]))
-                && std::all_of(behind.begin(), behind.end(), isText)) {
-                text.go(int64_t(at) + 2);
+        for (++at; at < end; at += 2) {
+            at = static_cast<const char *>(memmem(at, size_t(end - at), "EI", 2));
+            if (!at)
+                break;
+            const char *const behind = at + 2;
+            if (kw_pdf_kind_of(at[-1]) == KW_PDF_BLANK
+                && (behind == end || *behind == '/' || kw_pdf_kind_of(*behind) == KW_PDF_BLANK)
+                && std::all_of(behind, std::min(behind + 16, end), isText)) {
+                at = behind;
                 return nullptr;
             }
         }
-        text.go(int64_t(drawing.size()));
+        at = end;
         return wrongPicture;
     }
 };

@@ -7,14 +7,15 @@
 #include <string_view>
 #include <vector>
 
-// A stencil has no colours itself; a font file of letters only tells whether it may draw by chance.
-enum kw_pdf_drawn { DRAWN_PAGE, DRAWN_FORM, DRAWN_STENCIL, DRAWN_LETTER, DRAWN_FONT };
+// A cell of a pattern begins with those around it (8.7.3.1), a stencil has no colours itself; a font file of
+// letters only tells whether it may draw by chance.
+enum kw_pdf_drawn { DRAWN_PAGE, DRAWN_FORM, DRAWN_CELL, DRAWN_STENCIL, DRAWN_LETTER, DRAWN_FONT };
 
 // What stands in the resources under that name.
 struct kw_pdf_asked {
     const char *list; // there
     std::string name;
-    int use;       // how many numbers its colour has; how its letters are drawn
+    int use;       // how many numbers its colour has; how letters are drawn then, -1: in whatever colour
     double detail; // how much a form is enlarged; whether a colour's number is no whole one
 };
 

@@ -187,8 +187,9 @@ bool sameBytes(fz_context *ctx, const comparison *all, pdf_obj *older, pdf_obj *
 bool differsInLocksAlone(fz_context *ctx, const object_pair &pair, pdf_obj *key)
 {
     const bool ofField = pdf_name_eq(ctx, key, PDF_NAME(Ff));
+    pdf_obj *const now = pdf_dict_get(ctx, pair.now, key);
     if ((pair.kind != KIND_FIELD && pair.kind != KIND_ANNOT)
-        || (!ofField && !pdf_name_eq(ctx, key, PDF_NAME(F))))
+        || (!ofField && !pdf_name_eq(ctx, key, PDF_NAME(F))) || (now && !pdf_is_int(ctx, now)))
         return false;
     const int locks = ofField ? 1
                               : PDF_ANNOT_IS_READ_ONLY | PDF_ANNOT_IS_LOCKED | PDF_ANNOT_IS_LOCKED_CONTENTS;

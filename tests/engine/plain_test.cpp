@@ -90,6 +90,9 @@ TEST(Plain, PagesStandBelowOurSeals)
     std::string hairs = "0 w";
     for (int i = 0; i < 1100; ++i)
         hairs += " 0 " + std::to_string(620 + i / 10.) + " m 220 " + std::to_string(620 + i / 10.) + " l S";
+    std::string whites = " 1 G 0 w";
+    for (int i = 0; i < 60; ++i)
+        whites += " 0 " + std::to_string(700 + i / 5.) + " m 220 " + std::to_string(700 + i / 5.) + " l S";
     const std::string inks = "[/Separation/Black/DeviceGray<<" + function + "/C0[1]/C1[1]>>]",
                       jpeg = bytes("ffd8ffe000104a46494600010100000100010000ffdb004300"
                           + std::string(128, 'f')
@@ -161,6 +164,7 @@ TEST(Plain, PagesStandBelowOurSeals)
                               "99/Resources<<>>",
                         "1 0 0 rg 0 0 99 99 re f") } }) },
         { "lines without width", pageWith("", hairs) },
+        { "a few white ones over an amount", pageWith("", "0 g" + box + whites) },
         { "a font that leads nowhere", pageWith("/Font<</F 9 0 R>>", "BT /F 99 Tf 9 640 Td (a) Tj ET") },
         { "a pattern whose resources lead nowhere",
             pageWith("/Pattern<</P 5 0 R>>/ExtGState<</G<</ca .5>>>>", "/Pattern cs /P scn" + box,
@@ -176,6 +180,58 @@ TEST(Plain, PagesStandBelowOurSeals)
                 { { 5,
                     "<</Type/Font/Subtype/CIDFontType2/BaseFont/Helvetica/CIDSystemInfo<</Registry(Adobe)/"
                     "Ordering(Identity)/Supplement 0>>>>" } }) },
+        { "dashes below nothing", pageWith("", "[-9 9] 0 d 99 w 0 700 m 220 700 l S") },
+        { "dashes without length", pageWith("", "[0 0] 0 d 99 w 0 700 m 220 700 l S") },
+        { "a short list of colours",
+            pageWith("/ColorSpace<</C[/Indexed/DeviceGray 3<ff>]>>", "/C cs 3 sc" + box) },
+        { "a name that means two colours", pageWith("/ColorSpace<</G/DeviceRGB>>", "0 g" + box) },
+        { "a form whose letters may be unseen",
+            pageWith("/XObject<</X 5 0 R>>", "3 Tr /X Do",
+                { { 5, pdfStream("/Subtype/Form/BBox[0 0 600 900]", "0 g" + box) } }) },
+        { "a stencil of eight bits",
+            pageWith("/XObject<</I 5 0 R>>", show,
+                { { 5,
+                    pdfStream("/Subtype/Image/ImageMask true/Width 8/Height 1/BitsPerComponent 8",
+                        std::string(8, '\x0f')) } }) },
+        { "a mask in colours",
+            pageWith("/XObject<</I 5 0 R>>", show,
+                { { 5, pdfStream(image + "/ColorSpace/DeviceGray/SMask 6 0 R", "1") },
+                    { 6, pdfStream(image + "/ColorSpace/DeviceRGB", "\xff\1\1") } }) },
+        { "cells that lie above each other",
+            pageWith("/Pattern<</P 5 0 R>>", "/Pattern cs /P scn" + box,
+                { { 5,
+                    pdfStream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 99 99]/XStep 70/YStep "
+                              "99/Resources<<>>",
+                        "1 g 0 0 99 99 re f 0 g 0 0 70 99 re f") } }) },
+        { "cells in whatever colour",
+            pageWith("/XObject<</X 5 0 R>>", "1 g /X Do",
+                { { 5,
+                      pdfStream("/Subtype/Form/BBox[0 0 600 900]/Resources<</Pattern<</P 6 0 R>>>>",
+                          "/Pattern cs /P scn" + box) },
+                    { 6,
+                        pdfStream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 99 99]/XStep 99/YStep "
+                                  "99/Resources<<>>",
+                            "0 0 50 99 re f") } }) },
+        { "a gradient that lacks colours",
+            pageWith("/Shading<</S<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 220 0]/Function<<"
+                    + function + "/C0[0 0]/C1[0 0]>>>>>>",
+                "0 620 220 222 re W n /S sh") },
+        { "a group where the last thing counts",
+            pageWith("/XObject<</X 5 0 R>>", "/X Do",
+                { { 5,
+                    pdfStream("/Subtype/Form/BBox[0 0 600 900]/Group<</S/Transparency/K true>>",
+                        "0 g" + box) } }) },
+        { "letters by a list of the file's own",
+            pageWith("/Font<</F<</Type/Font/Subtype/Type0/BaseFont/A/Encoding 6 0 R/DescendantFonts[5 0 "
+                     "R]>>>>",
+                "BT /F 99 Tf 9 640 Td <0041> Tj ET",
+                { { 5,
+                      "<</Type/Font/Subtype/CIDFontType2/BaseFont/Helvetica/CIDSystemInfo<</"
+                      "Registry(Adobe)/Ordering(Identity)/Supplement 0>>>>" },
+                    { 6,
+                        pdfStream("/Type/CMap/CMapName/A/WMode 1",
+                            "begincmap 1 begincodespacerange <0000><ffff> endcodespacerange 1 begincidrange "
+                            "<0000><ffff> 0 endcidrange endcmap") } }) },
         { "a layer on the screen alone",
             pageWith("/Properties<</L 5 0 R>>", "/OC /L BDC 0 g" + box + "EMC",
                 { { 5, "<</Type/OCG/Name(a)/Usage<</View<</ViewState/ON>>/Print<</PrintState/OFF>>>>>>" } },
@@ -218,6 +274,22 @@ TEST(Plain, ShowsByItselfWhatPagesShow)
     EXPECT_EQ(kwpw_find_two_faced_page(usual), 0);
 }
 
+TEST(Plain, AnnotationsShowTheSameOnPaper)
+{
+    const std::string stamp = "/Subtype/Stamp/F 4/AP<</N 6 0 R>>";
+    const std::pair<std::string, int> cases[] = { { "/Subtype/Link/Border[0 0 1]/C[1 0 0]", 0 },
+        { "/Subtype/Link/Border[0 0 1]/C[1 1 1]", 1 }, { "/Subtype/Link/BS<</W 80>>", 1 }, { stamp, 0 },
+        { "/Subtype/Stamp/F 20/AP<</N 6 0 R>>", 1 }, { "/Subtype/Stamp/F 4/AP<</N<</On 6 0 R>>>>", 1 },
+        { "/Subtype/Stamp/F 4/AS/On/AP<</N<</On 6 0 R>>>>", 0 } };
+    for (const auto &[entries, page] : cases) {
+        Signed document(pageWith("", "0 g" + box,
+            { { 5, "<</Type/Annot/Rect[9 640 99 740]" + entries + ">>" },
+                { 6, pdfStream("/Subtype/Form/BBox[0 0 9 9]", "0 g 0 0 9 9 re f") } },
+            "/Rotate 90/Annots[5 0 R]"));
+        EXPECT_EQ(kwpw_find_two_faced_page(document), page) << entries;
+    }
+}
+
 // Slips of honest programs, and what readers take in several ways.
 TEST(Plain, WordsAreThoseOfTheStandard)
 {
@@ -246,6 +318,10 @@ TEST(Plain, WordsAreThoseOfTheStandard)
         { "BI /W 1/H 1/BPC 8/CS/G ID \1 EI/OC /L BDC 9 w", true },
         { "EX 1 foo" + box, false },
         { "BX 0 g endstream 1 g", true },
+        { "9 w 9 9 m h S", true },
+        { "9 w 1 J 9 9 m h S", false },
+        { "BI /W 1/H 1/BPC 8/CS/G/Width 2 ID \1 EI", false },
+        { "/OC <</Type/OCMD>> BDC" + box + " EMC", false },
     };
     const TestContext ctx;
     for (const auto &each : cases) {

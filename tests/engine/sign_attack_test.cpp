@@ -239,6 +239,8 @@ TEST(SignAttack, WhatOnlyOthersReadInAPackageLeavesADoubt)
         { "a page of hexadecimal width", { { page, "Boundary=\"", "Boundary=\"0x" } }, "partly" },
         { "a text that only some see through",
             { { page, "<ofd:TextObject", "<ofd:TextObject Alpha=\"2e2\"" } }, "partly" },
+        { "a text that is more than opaque", { { page, "<ofd:TextObject", "<ofd:TextObject Alpha=\"300\"" } },
+            "partly" },
         { "a page that is cut, for those who read it so",
             { { root, "<ofd:PhysicalBox>", "<ofd:PhysicalBox><![CDATA[0 0 10 10]]>" } }, "partly" },
         { "a page that is cut for those who read up to a comment",

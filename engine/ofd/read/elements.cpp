@@ -89,13 +89,13 @@ static const struct {
 };
 
 // What those attributes and elements hold that place things and let them show: so many numbers, * any, a
-// whole one (#) or a yes or no (?), or never a yes (-): sizes would follow the window. Paths (~) only tell
-// how far they reach.
+// whole one (#), one up to 255 (%) or a yes or no (?), or never a yes (-): sizes would follow the window.
+// Paths (~) only tell how far they reach.
 static const struct {
     std::string_view name;
     char holds;
 } values[] = { { "Boundary", '4' }, { "CTM", '6' }, { "Size", '1' }, { "X", '1' }, { "Y", '1' },
-    { "DeltaX", '*' }, { "DeltaY", '*' }, { "HScale", '1' }, { "Alpha", '#' }, { "LineWidth", '1' },
+    { "DeltaX", '*' }, { "DeltaY", '*' }, { "HScale", '1' }, { "Alpha", '%' }, { "LineWidth", '1' },
     { "DashPattern", '*' }, { "Visible", '?' }, { "Fill", '?' }, { "Stroke", '?' }, { "PhysicalBox", '4' },
     { "ApplicationBox", '4' }, { "ReadDirection", '#' }, { "CharDirection", '#' }, { "CodePosition", '#' },
     { "CodeCount", '#' }, { "GlyphCount", '#' }, { "NoZoom", '-' }, { "NoRotate", '-' },
@@ -306,6 +306,8 @@ static bool hasValue(std::string_view name, std::string_view text)
                 : value.holds == '*'  ? areOffsets(text)
                 // Programs add a fraction, which changes little, but "2e2" means 2 to many.
                 : value.holds == '#' ? areNumbers(text, 1) && text.find_first_of("eE") == text.npos
+                : value.holds == '%' ? areNumbers(text, 1) && text.find_first_of("eE-") == text.npos
+                    && atof(std::string(text).c_str()) <= 255
                                      : areNumbers(text, value.holds - '0');
         }
     return true;
