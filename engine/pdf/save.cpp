@@ -8,6 +8,7 @@
 #include "engine/mupdf/document_state.h"
 #include "engine/pdf/asked_resources.h"
 #include "engine/pdf/cut_fonts.h"
+#include "engine/pdf/damage.h"
 #include "engine/pdf/lost_pages.h"
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/pages.h"
@@ -238,6 +239,17 @@ void writeWhole(fz_context *ctx, fz_output *out, void *user)
     writeReadable(ctx, pdf, [=] { writeAnew(ctx, pdf, out, false); });
 }
 
+struct Beginning {
+    pdf_document *pdf;
+    int64_t end;
+};
+
+void writeBeginning(fz_context *ctx, fz_output *out, void *user)
+{
+    const auto from = static_cast<Beginning *>(user);
+    writeReadable(ctx, from->pdf, [=] { copyBytes(ctx, from->pdf, out, 0, from->end); });
+}
+
 void writeFromShelf(fz_context *ctx, fz_output *out, void *user)
 {
     const auto maker = static_cast<kw_pdf_maker *>(user);
@@ -314,4 +326,17 @@ fz_stream *kw_pdf_write_to_stream(fz_context *ctx, pdf_document *pdf)
 fz_stream *kw_pdf_write_anew_to_stream(fz_context *ctx, pdf_document *pdf)
 {
     return kw_written_file(ctx, writeWhole, pdf, pdf->file_size);
+}
+
+fz_stream *kw_pdf_write_mended_to_stream(fz_context *ctx, pdf_document *pdf)
+{
+    checkSteady(ctx, pdf);
+    if (kw_pdf_is_signed(ctx, pdf)) {
+        Beginning whole = { pdf, kw_pdf_find_whole_end(ctx, pdf) };
+        if (!whole.end || whole.end < lastSignedEnd(ctx, pdf) || pdf_has_unsaved_changes(ctx, pdf))
+            ofd_throw(ctx, OFD_ERROR_DAMAGED, "文件已损坏，修复会使其签章失效");
+        return kw_written_file(ctx, writeBeginning, &whole, whole.end);
+    }
+    kw_pdf_mend_torn_streams(ctx, pdf);
+    return kw_pdf_write_anew_to_stream(ctx, pdf);
 }

@@ -48,8 +48,7 @@ BatchResult convert(
     const int code = documents->documentConvert(
         source, target, file.suffix(), QLatin1String(to.suffix), 1, QStringLiteral("*"), 0);
     if (code == 0)
-        return { BatchState::Done, QStringLiteral("转换成功"), isPicture ? folder : target,
-            QStringLiteral("打开") };
+        return doneWith(QStringLiteral("转换成功"), isPicture ? folder : target, QStringLiteral("打开"));
     if (isPicture)
         removeSeries(target); // the pages that went well
     if (code == 2)

@@ -30,14 +30,16 @@ static BatchResult merge(
             faults[source] = QStringLiteral("其中有文档不允许导出");
         pages += count;
     }
+    QString damage;
     const auto join = [&](const QStringList &files) { // how many pages came along; -1: there is no file
-        return documents->docConvertFromMutilFile(target, QString(), files) ? documents->filePageCount(target)
-                                                                            : -1;
+        const bool joined = documents->docConvertFromMutilFile(target, QString(), files);
+        damage = lastFileDamage();
+        return joined ? documents->filePageCount(target) : -1;
     };
     if (faults.isEmpty()) {
         const int joined = join(sources);
         if (joined == pages) {
-            BatchResult done{ BatchState::Done, QStringLiteral("合并成功"), target, QStringLiteral("打开") };
+            BatchResult done = doneWith(QStringLiteral("合并成功"), target, QStringLiteral("打开"), damage);
             QStringList strict = documents->forbiddenIn(target).isEmpty() ? QStringList() : sources;
             const auto forbidsNothing = [=](const QString &source) {
                 return documents->forbiddenIn(source).isEmpty();
