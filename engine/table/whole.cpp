@@ -53,15 +53,25 @@ void addKnown(const kwpw_document *doc, kw_losses *found)
 void readPage(fz_context *ctx, kwpw_document *doc, int number)
 {
     fz_page *page = doc->kind->load_page(ctx, doc->doc, number);
+    fz_display_list *list = nullptr;
+    fz_var(list);
     fz_try(ctx)
     {
-        if (pdf_page *pdf = pdf_page_from_fz_page(ctx, page))
+        if (pdf_page *pdf = pdf_page_from_fz_page(ctx, page)) { // whose streams are unpacked one by one
             kw_check_printed(ctx, pdf);
-        else
-            fz_drop_display_list(ctx, kw_record_whole_page(ctx, page));
+        } else {
+            list = kw_record_whole_page(ctx, page);
+            kw_read_pictures(ctx, list);
+        }
     }
-    fz_always(ctx) fz_drop_page(ctx, page);
+    fz_always(ctx)
+    {
+        fz_drop_display_list(ctx, list);
+        fz_drop_page(ctx, page);
+    }
     fz_catch(ctx) fz_rethrow(ctx);
+    if (kw_take_wrong_sum())
+        kwpw_note_damage(doc, { KW_PAGES_LACK, "有内容已损坏", kw_page_place(number) });
 }
 
 void tryPage(fz_context *ctx, kwpw_document *doc, int number)
@@ -117,14 +127,19 @@ bool search(kwpw_document *doc)
 // What these pages lack, or any may.
 kw_losses findFor(kwpw_document *doc, const std::vector<int> &pages, bool copied)
 {
-    if (!kwpw_has(doc, &kwpw_kind::find_damage) || pages.empty())
+    if (pages.empty())
         return {};
     look(doc);
+    if (!kwpw_has(doc, &kwpw_kind::find_damage)) // pictures and the like: few pages
+        kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+            for (const int number : pages)
+                readPage(ctx, doc, number);
+        });
     const auto ends = std::minmax_element(pages.begin(), pages.end());
     const int first = *ends.first, last = *ends.second;
     kw_losses more;
     kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-        if (copied)
+        if (copied && doc->kind->find_damage)
             doc->kind->find_damage(ctx, doc, KW_STORED, &more);
         if (doc->kind->find_page_damage)
             doc->kind->find_page_damage(ctx, doc, first, last, &more);

@@ -214,6 +214,23 @@ TEST(Whole, AStreamThatEndsEarlyAndAnEmptySectorAreDamage)
     }
 }
 
+// Half a scan is sharp and gray below; as a page it would pass for a whole one.
+TEST(Whole, HalfAPhotoIsTold)
+{
+    TestProvider provider;
+    const std::string png = writeFile("scan.png", rgbPicture(1000, 1000, { 200, 30, 30 })),
+                      jpeg = testFolder() + "/scan.jpg", made = testFolder() + "/scan.ofd";
+    ASSERT_EQ(kwpw_document_convert_file(png.c_str(), jpeg.c_str(), "", "jpg", 1, "", 0), KWPW_OK);
+    const std::string whole = readFile(jpeg);
+    for (const bool half : { false, true }) {
+        writeFile("scan.jpg", half ? whole.substr(0, whole.size() * 2 / 3) : whole);
+        EXPECT_EQ(kwpw_document_convert_file(jpeg.c_str(), made.c_str(), "", "ofd", 1, "", 0),
+            half ? KWPW_INCOMPLETE : KWPW_OK);
+        Signed document(made);
+        EXPECT_EQ(document.sign(provider) == KWPW_OK, !half) << document.message();
+    }
+}
+
 // A picture's palette stands in the head of its stream, which laying out the page has read.
 TEST(Passwords, ADocumentLooksAsWithoutOne)
 {
