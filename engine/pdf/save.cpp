@@ -250,6 +250,31 @@ void writeBeginning(fz_context *ctx, fz_output *out, void *user)
     writeReadable(ctx, from->pdf, [=] { copyBytes(ctx, from->pdf, out, 0, from->end); });
 }
 
+// The last whole state of a file that is cut off, if it is signed: what was put together from pieces of the
+// next one may lack the signatures. Else null.
+fz_stream *findSignedState(fz_context *ctx, pdf_document *pdf)
+{
+    Beginning whole = { pdf, kw_pdf_find_whole_end(ctx, pdf) };
+    if (!whole.end)
+        return nullptr;
+    fz_stream *file = kw_written_file(ctx, writeBeginning, &whole, whole.end);
+    pdf_document *state = nullptr;
+    bool isSigned = false;
+    fz_var(state);
+    fz_var(isSigned);
+    fz_try(ctx)
+    {
+        state = pdf_open_document_with_stream(ctx, file);
+        isSigned = findSigned(ctx, state).count > 0 && !state->repair_attempted;
+    }
+    fz_always(ctx) pdf_drop_document(ctx, state);
+    fz_catch(ctx) fz_warn(ctx, "no whole state in the file: %s", fz_caught_message(ctx));
+    if (isSigned)
+        return file;
+    fz_drop_stream(ctx, file);
+    return nullptr;
+}
+
 void writeFromShelf(fz_context *ctx, fz_output *out, void *user)
 {
     const auto maker = static_cast<kw_pdf_maker *>(user);
@@ -331,12 +356,13 @@ fz_stream *kw_pdf_write_anew_to_stream(fz_context *ctx, pdf_document *pdf)
 fz_stream *kw_pdf_write_mended_to_stream(fz_context *ctx, pdf_document *pdf)
 {
     checkSteady(ctx, pdf);
-    if (kw_pdf_is_signed(ctx, pdf)) {
-        Beginning whole = { pdf, kw_pdf_find_whole_end(ctx, pdf) };
-        if (!whole.end || whole.end < lastSignedEnd(ctx, pdf) || pdf_has_unsaved_changes(ctx, pdf))
-            ofd_throw(ctx, OFD_ERROR_DAMAGED, "文件已损坏，修复会使其签章失效");
-        return kw_written_file(ctx, writeBeginning, &whole, whole.end);
+    fz_stream *const sealed = findSignedState(ctx, pdf);
+    if ((sealed || kw_pdf_is_signed(ctx, pdf)) && (!sealed || pdf_has_unsaved_changes(ctx, pdf))) {
+        fz_drop_stream(ctx, sealed);
+        ofd_throw(ctx, OFD_ERROR_DAMAGED, "文件已损坏，修复会使其签章失效");
     }
+    if (sealed)
+        return sealed;
     kw_pdf_mend_torn_streams(ctx, pdf);
     return kw_pdf_write_anew_to_stream(ctx, pdf);
 }
