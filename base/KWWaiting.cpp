@@ -29,8 +29,9 @@ KWWaiting::~KWWaiting() { s_waiting.removeOne(m_where); }
 
 static QVector<const KWHolding *> s_holding; // of the window's thread, too
 
-KWHolding::KWHolding(const std::function<bool()> &isHeld)
+KWHolding::KWHolding(const std::function<bool()> &isHeld, const std::function<void()> &comeBack)
     : isHeld(isHeld)
+    , comeBack(comeBack)
 {
     s_holding.append(this);
 }
@@ -48,4 +49,6 @@ void awaitHeld()
         QTimer::singleShot(lookEvery, &loop, &QEventLoop::quit);
         loop.exec(since.elapsed() < unnoticed ? QEventLoop::ExcludeUserInputEvents : QEventLoop::AllEvents);
     }
+    for (const KWHolding *each : qAsConst(s_holding))
+        each->comeBack();
 }

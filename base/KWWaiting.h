@@ -28,15 +28,19 @@ private:
 // a host would take them for the document's.
 class KW_EXPORT KWHolding {
 public:
-    explicit KWHolding(const std::function<bool()> &isHeld);
+    // `comeBack`: the window's thread does with answers again, although whoever waits for the work still
+    // does.
+    KWHolding(const std::function<bool()> &isHeld, const std::function<void()> &comeBack);
     ~KWHolding();
     KWHolding(const KWHolding &) = delete;
     KWHolding &operator=(const KWHolding &) = delete;
 
     const std::function<bool()> isHeld;
+    const std::function<void()> comeBack;
 };
 
-// Before a host's call is carried out: comes back when nothing is held, and the windows go on.
+// Before a host's call is carried out: comes back when nothing is held, and the windows go on. Then every
+// question gets its answer.
 KW_EXPORT void awaitHeld();
 
 #endif

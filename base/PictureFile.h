@@ -11,6 +11,8 @@
 #include <QImageReader>
 #include <QPixmap>
 
+#include "base/PictureReader.h"
+
 // A few bytes can announce a picture that fills the memory; this is a sheet of A0 at 400 dpi.
 inline bool isPictureSize(QSize size)
 {
@@ -33,40 +35,62 @@ inline QByteArray pictureFormat(QIODevice *device)
     return QByteArray();
 }
 
-// False when it is no picture; the reader then reads nothing.
-inline bool openPicture(QImageReader *reader, QIODevice *device)
+// Whether Qt shows the colours of a file of that format: it takes ink for light.
+inline bool hasPlainColors(QIODevice *device)
 {
-    reader->setAutoDetectImageFormat(false);
-    reader->setFormat(pictureFormat(device));
-    reader->setDevice(device);
-    return !reader->format().isEmpty() && isPictureSize(reader->size());
+    const QByteArray head = device->peek(1 << 20);
+    const auto byte = [&](int at) { return at < head.size() ? uchar(head[at]) : 0; };
+    int at = 2;
+    while (byte(at) == 0xff && (byte(at + 1) < 0xc0 || byte(at + 1) > 0xc2) && byte(at + 1) != 0xda)
+        at += 2 + (byte(at + 2) << 8 | byte(at + 3));
+    return !head.startsWith("\xff\xd8") || byte(at + 9) < 4; // colours of a photo
 }
 
-// Photos of telephones and pictures of screens bring along what their colours mean.
-inline QImage withScreenColors(QImage picture)
-{
-    const QColorSpace screen(QColorSpace::SRgb), own = picture.colorSpace();
-    if (!own.isValid() || own == screen)
-        return picture;
-    if (picture.colorCount() > 0) // Qt would put the pixels back without their palette, in black and white
-        picture = picture.convertToFormat(QImage::Format_ARGB32);
-    picture.convertToColorSpace(screen);
-    return picture;
-}
-
-// Null when it cannot be read. `upright`: turned as its camera noted.
-inline QImage readPicture(QIODevice *device, bool upright = false)
+// Without the engine. A picture that would look otherwise there is none here.
+inline void readPlainPicture(QIODevice *device, bool upright, PictureLook *look, QImage *image)
 {
     QImageReader reader;
+    reader.setAutoDetectImageFormat(false);
     reader.setAutoTransform(upright);
-    return openPicture(&reader, device) ? withScreenColors(reader.read()) : QImage();
+    reader.setFormat(pictureFormat(device));
+    if (!hasPlainColors(device))
+        return;
+    reader.setDevice(device);
+    const bool lies = upright && reader.transformation() & QImageIOHandler::TransformationRotate90;
+    look->pixels = lies ? reader.size().transposed() : reader.size();
+    look->size = look->pixels;
+    if (!image || !isPictureSize(look->pixels))
+        return;
+    *image = reader.read();
+    const QColorSpace screen(QColorSpace::SRgb);
+    if (!image->colorSpace().isValid() || image->colorSpace() == screen)
+        return;
+    if (image->colorCount() > 0) // Qt would put the pixels back without their palette, in black and white
+        *image = image->convertToFormat(QImage::Format_ARGB32);
+    image->convertToColorSpace(screen);
 }
 
-inline QImage pictureOf(QByteArray bytes)
+// The look is empty when it cannot be read.
+inline PictureLook lookAtPicture(QIODevice *device, bool upright = true, QImage *image = nullptr)
+{
+    PictureLook look;
+    if (pictureFormat(device).isEmpty())
+        return look;
+    if (const PictureReader read = pictureReader())
+        read(device->readAll(), upright, &look, image);
+    else
+        readPlainPicture(device, upright, &look, image);
+    return isPictureSize(look.pixels) ? look : PictureLook();
+}
+
+// Null when it cannot be read. `upright`: turned as its camera noted; pages show seals without that.
+inline QImage pictureOf(QByteArray bytes, bool upright = true)
 {
     QBuffer buffer(&bytes);
     buffer.open(QIODevice::ReadOnly);
-    return readPicture(&buffer);
+    QImage image;
+    lookAtPicture(&buffer, upright, &image);
+    return image;
 }
 
 // False also for what only looks like a file: a device or a pipe may never end.
@@ -75,19 +99,11 @@ inline bool openPictureFile(QFile *file)
     return QFileInfo(*file).isFile() && file->open(QIODevice::ReadOnly);
 }
 
-// As the picture is to be seen: cameras turn it by a note in its file.
-inline QSize shownSize(const QImageReader &reader)
-{
-    const bool lies = reader.transformation() & QImageIOHandler::TransformationRotate90;
-    return lies ? reader.size().transposed() : reader.size();
-}
-
 // Empty when it cannot be read.
-inline QSize pictureSize(const QString &path)
+inline PictureLook lookAtPictureFile(const QString &path, QImage *image = nullptr)
 {
     QFile file(path);
-    QImageReader reader;
-    return openPictureFile(&file) && openPicture(&reader, &file) ? shownSize(reader) : QSize();
+    return openPictureFile(&file) ? lookAtPicture(&file, true, image) : PictureLook();
 }
 
 // Why one of these could not be read, for users.
@@ -97,7 +113,7 @@ inline QString pictureProblem(QIODevice *device)
     return !isThere ? QStringLiteral("图片无法读取：没有这个文件，或没有读取权限")
         : pictureFormat(device).isEmpty()
         ? QStringLiteral("图片无法读取：只支持 PNG、JPEG、BMP、TIFF 和 GIF 格式")
-        : QStringLiteral("图片无法读取：文件已损坏，或尺寸过大");
+        : QStringLiteral("图片无法读取：文件已损坏、尺寸过大，或颜色格式不受支持");
 }
 
 inline QString pictureFileProblem(const QString &path)
@@ -108,8 +124,9 @@ inline QString pictureFileProblem(const QString &path)
 
 inline QImage pictureInFile(const QString &path)
 {
-    QFile file(path);
-    return openPictureFile(&file) ? readPicture(&file, true) : QImage();
+    QImage image;
+    lookAtPictureFile(path, &image);
+    return image;
 }
 
 #endif

@@ -34,18 +34,21 @@ function(kw_place TARGET FOLDER)
     endif()
 endfunction()
 
+# Those for fuzzers miss what clang gives to programs alone.
+set(complete $<$<NOT:$<BOOL:${KW_FUZZ}>>:-Wl,--no-undefined>)
+
 # kw_library(target folder-in-inst sources...): a shared library that other libraries link.
 function(kw_library TARGET FOLDER)
     add_library(${TARGET} SHARED ${ARGN})
     kw_place(${TARGET} ${FOLDER})
-    target_link_options(${TARGET} PRIVATE -Wl,--no-undefined)
+    target_link_options(${TARGET} PRIVATE ${complete})
 endfunction()
 
 # kw_plugin(target folder-in-inst sources...): a library found at run time.
 function(kw_plugin TARGET FOLDER)
     add_library(${TARGET} MODULE ${ARGN})
     kw_place(${TARGET} ${FOLDER})
-    target_link_options(${TARGET} PRIVATE -Wl,--no-undefined)
+    target_link_options(${TARGET} PRIVATE ${complete})
 endfunction()
 
 # kw_program(target folder-in-inst sources...)

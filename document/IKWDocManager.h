@@ -77,6 +77,8 @@ public:
     virtual bool mayExport(const QString &path, bool allDocuments = false) = 0;
     // What its author keeps readers from, for users; so does a package that its pages went into.
     virtual QString forbiddenIn(const QString &path) = 0;
+    // The last day on which the file may be read; invalid: there is none.
+    virtual QDate lastDayOf(const QString &path) = 0;
     virtual bool documentSplit(
         const QString &source, const QString &target, const QString &sourceSuffix, const QString &pages)
         = 0;

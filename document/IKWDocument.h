@@ -78,6 +78,7 @@ public:
     virtual int pageCount() = 0;
     virtual QSize pageSize(int page) = 0;
     virtual QSizeF pagePhysicalSize(int page) = 0;    // mm
+    virtual double pixelsPerInch(int page) = 0;       // on paper: 96, but for pictures
     virtual QRect getPageBox(int page, int kind) = 0; // 0 physical, 1 application, 2 bleed, 3 content
     virtual QRectF pageMargins(int page) = 0;         // cut off by clipPage: left, top, right, bottom
     virtual QSize getDocPhysicalSize() = 0;           // the document's default page size

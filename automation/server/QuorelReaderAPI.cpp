@@ -75,16 +75,23 @@ QVariant QuorelReaderAPI::call(const QString &name, const QVariantList &argument
         return getLastMessage();
     const HostCall call(this);
     const ReaderMethod method = methodOf(name);
-    if (method.document != ReaderMethod::Names || arguments.value(0).toString().isEmpty())
+    if (method.document != ReaderMethod::Names)
         return carryOut(name, method, arguments);
     const int latest = ++m_named;
-    m_shownInstead = document();
-    m_wanted = arguments.value(0).toString();
-    m_whyNot = QStringLiteral("正在打开"); // for calls that come while it asks the user
+    // Without a name the user chooses, and may stay with what shows.
+    const QString path = arguments.value(0).toString();
+    if (!path.isEmpty()) {
+        m_wanted = path;
+        m_whyNot = QStringLiteral("正在打开"); // for calls that come while it asks the user
+    }
     const QVariant answer = carryOut(name, method, arguments);
-    if (latest == m_named) {
-        m_shownInstead = answer.toBool() ? nullptr : document();
+    if (latest == m_named && answer.toBool()) {
+        m_whyNot.clear();
+        mean(m_reader->currentChildFrame());
+    } else if (latest == m_named && !path.isEmpty()) {
         m_whyNot = getLastMessage();
+        if (m_whyNot.isEmpty())
+            m_whyNot = path;
     }
     return answer;
 }
@@ -105,33 +112,60 @@ QVariant QuorelReaderAPI::carryOut(
     const QString path = given.value(0).toString();
     const bool savesItself = method.document == ReaderMethod::Saves && shown
         && (path.isEmpty() || (path == m_wanted && path == shown->infoText(PlainFilePath)));
-    if (savesItself && !path.isEmpty())
-        m_shownInstead = nullptr;
-    const bool isOther = shown && shown == m_shownInstead && method.document != ReaderMethod::GivesUp
-        && !savesItself;
+    const bool isOther = m_reader && m_reader->currentChildFrame() && !m_whyNot.isEmpty()
+        && method.document != ReaderMethod::GivesUp && !savesItself;
+    if (savesItself && !path.isEmpty()) {
+        m_whyNot.clear();
+        mean(shown);
+    }
     if (shown && !isOther && shown->hasCommand(command))
         return shown->invoke(command, given);
     tellHost(this,
         isOther     ? QStringLiteral("没有执行：要求打开的文件没有打开。%1").arg(m_whyNot)
             : shown ? QStringLiteral("这种文档不支持该操作")
-                    : QStringLiteral("没有打开的文档"));
+            : m_opened.isEmpty() ? QStringLiteral("没有打开的文档")
+                                 : QStringLiteral("没有执行：要求打开的文件已被关闭"));
     return method.without;
 }
 
 IKWChildFrame *QuorelReaderAPI::document() const
 {
-    return m_reader ? m_reader->currentChildFrame() : nullptr;
+    IKWChildFrame *const shown = m_reader ? m_reader->currentChildFrame() : nullptr;
+    if (m_whyNot.isEmpty() && !m_opened.isEmpty())
+        return m_opened.last() && m_reader->addTabFlags(m_opened.last(), 0) ? m_opened.last().data()
+                                                                            : nullptr;
+    // What its user has opened by himself is not the host's to close or to give up.
+    const bool isHosts = m_opened.contains(shown) || (shown && shown->infoText(PlainFilePath) == m_wanted);
+    return m_whyNot.isEmpty() || isHosts ? shown : nullptr;
+}
+
+void QuorelReaderAPI::mean(IKWChildFrame *opened)
+{
+    m_opened.removeAll(nullptr);
+    m_opened.removeAll(opened);
+    m_opened.append(opened);
 }
 
 bool QuorelReaderAPI::openFile(const QString &path, bool readOnly)
 {
-    if (!m_reader || !m_reader->WebOpenLocalFile(path) || !document())
+    if (!m_reader || !m_reader->WebOpenLocalFile(path) || !m_reader->currentChildFrame())
         return false;
-    document()->invoke(QStringLiteral("setDocumentReadOnly"), { readOnly });
+    m_reader->currentChildFrame()->invoke(QStringLiteral("setDocumentReadOnly"), { readOnly });
     return true;
 }
 
-bool QuorelReaderAPI::closeFile() { return document() && document()->closeTab(); }
+bool QuorelReaderAPI::closeFile()
+{
+    const QPointer<IKWChildFrame> closing = document();
+    if (!closing && m_whyNot.isEmpty() && !m_opened.isEmpty()) {
+        m_opened.removeLast(); // its user has closed it
+        return true;
+    }
+    if (!closing || !closing->closeTab())
+        return false;
+    m_opened.removeAll(closing);
+    return true;
+}
 
 void QuorelReaderAPI::setRibbonXml(const QString &fileType, const QByteArray &xml)
 {

@@ -80,14 +80,17 @@ protected:
 
 private:
     QVariant carryOut(const QString &name, const ReaderMethod &method, const QVariantList &arguments);
-    IKWChildFrame *document() const; // whose tab is current
+    // That a call works on, whichever shows: its user may look at another one, or have closed it.
+    IKWChildFrame *document() const;
+    void mean(IKWChildFrame *opened); // from now on
 
     IKWMainWindow *m_reader = nullptr; // null when the reader could not start
-    // Shows where the host's last file did not open. A host that goes on all the same means that file, not
-    // this document; a user who opens another one by himself has what he sees.
-    QPointer<IKWChildFrame> m_shownInstead;
-    QString m_wanted, m_whyNot; // that file, and what stood in its way
-    int m_named = 0;            // files that were to be opened
+    // By this host, which has not closed them: its calls mean the last one. Without any it leaves that to its
+    // user, and means what he sees.
+    QVector<QPointer<IKWChildFrame>> m_opened;
+    // The file that it named last, and what stood in the way: then its calls mean no document that shows.
+    QString m_wanted, m_whyNot;
+    int m_named = 0; // files that were to be opened
     QPointer<KWBusyMark> m_busy;
 };
 

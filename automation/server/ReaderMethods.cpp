@@ -66,7 +66,7 @@ const QList<ReaderMethod> &readerMethods()
         { "bool SetSelectState(int state)", "SetSelectState" },
         { "bool OpenUrlFile(QString url)", "WebOpenUrlFile", {}, {}, ReaderMethod::Names },
         { "bool SaveLocal()", "saveAs", { QString() }, {}, ReaderMethod::Saves },
-        { "bool OpenLocal()", "WebOpenLocal" },
+        { "bool OpenLocal()", "WebOpenLocal", {}, {}, ReaderMethod::Names },
         { "QString SaveLocalDialog()", "saveDialog" },
         { "QString OpenLocalDialog()", "WebOpenLocalDialog" },
         { "bool SaveLocalFile(QString fileName)", "saveAs", {}, {}, ReaderMethod::Saves },

@@ -9,7 +9,7 @@
 struct ReaderMethod {
     enum Document {
         Means,   // the one that was opened last
-        Names,   // by its first argument, and opens it
+        Names,   // by its first argument, else the user does, and opens it
         Saves,   // as Means, but where the user says or in the file that was to open: whichever shows
         GivesUp, // whichever shows
     };

@@ -90,7 +90,10 @@ kwpw_annot *KWDocAnnotManager::keep(KWNewAnnot annot, int page, int announcedTyp
 kwpw_annot *KWDocAnnotManager::announce(KWNewAnnot annot, int page, int announcedType)
 {
     kwpw_annot *kept = annot.release();
-    m_document->contentChanged();
+    if (announcedType == AnnotPrintMask || announcedType == AnnotDisplayMask)
+        m_document->masksAdded();
+    else
+        m_document->contentChanged();
     emit addAnnotSuccess(page, announcedType);
     return kept;
 }
@@ -112,6 +115,7 @@ bool KWDocAnnotManager::addAnnotation(const QVector<QPointF> &points, int page)
         switch (type) {
         case AnnotPrintMask:
         case AnnotDisplayMask:
+            m_document->judgeSeals();
             annot = from == to ? nullptr : kwDrawMask(pageData(page), type, box);
             break;
         case AnnotTextBox:
@@ -167,6 +171,7 @@ bool KWDocAnnotManager::addMasks(const QVector<QPair<int, QRectF>> &places, int 
     const QPointer<KWDocAnnotManager> alive(this);
     m_document->work(QStringLiteral("正在添加遮罩"), [&] {
         all = true;
+        m_document->judgeSeals();
         for (const auto &place : places) {
             const QPoint from = place.second.topLeft().toPoint(), to = place.second.bottomRight().toPoint();
             KWNewAnnot mask = from == to
@@ -183,7 +188,7 @@ bool KWDocAnnotManager::addMasks(const QVector<QPair<int, QRectF>> &places, int 
     if (!alive)
         return false;
     if (!masked.isEmpty())
-        m_document->contentChanged();
+        m_document->masksAdded();
     for (int page : qAsConst(masked))
         emit addAnnotSuccess(page, maskKind);
     return all;
@@ -220,7 +225,8 @@ bool KWDocAnnotManager::addLinkAnnot(
     if (!annot
         || kwEngine()->annot_set_link_action(annot.get(), action, KWPW_EVENT_CLICK, value.constData())
             != KWPW_OK
-        || !sign(annot.get()) || !keep(std::move(annot), page, AnnotLink))
+        || !date(annot.get()) || kwEngine()->annot_set_creator(annot.get(), "QuorelReader") != KWPW_OK
+        || !keep(std::move(annot), page, AnnotLink))
         return false;
     KW_DEBUG(KWLogAnnot, QStringLiteral("addLinkAnnot() end"));
     return true;

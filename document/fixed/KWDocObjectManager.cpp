@@ -4,7 +4,6 @@
 
 #include <QFile>
 #include <QHash>
-#include <QImageReader>
 
 #include "base/PictureFile.h"
 #include "document/BesideWindow.h"
@@ -329,27 +328,15 @@ bool KWDocObjectManager::showImage(kwpw_object *object, const QString &path, con
 {
     const kwpw_ops *engine = kwEngine();
     QFile file(path);
-    QImageReader reader;
-    if (place.isEmpty() || !openPictureFile(&file) || !openPicture(&reader, &file))
+    if (place.isEmpty() || !openPictureFile(&file) || pictureFormat(&file).isEmpty())
         return false;
-    // Cameras turn a picture by a note in its file; a document turns the object.
-    const QImageIOHandler::Transformations turned = reader.transformation();
-    file.seek(0);
     const QByteArray picture = file.readAll();
-    QRectF box = place;
-    if (turned & QImageIOHandler::TransformationRotate90) {
-        box.setSize(place.size().transposed());
-        box.moveCenter(place.center());
-    }
-    const auto succeeds = [](kwpw_result result) { return result == KWPW_OK; };
-    return succeeds(engine->object_set_boundary(
-               object, float(box.left()), float(box.top()), float(box.right()), float(box.bottom())))
-        && succeeds(engine->object_set_image(
-            object, picture.constData(), picture.size(), float(box.width()), float(box.height())))
-        && (!(turned & QImageIOHandler::TransformationMirror) || succeeds(engine->object_mirror(object, 0)))
-        && (!(turned & QImageIOHandler::TransformationFlip) || succeeds(engine->object_mirror(object, 1)))
-        && (!(turned & QImageIOHandler::TransformationRotate90)
-            || succeeds(engine->object_rotate(object, 90)));
+    return engine->object_set_boundary(
+               object, float(place.left()), float(place.top()), float(place.right()), float(place.bottom()))
+        == KWPW_OK
+        && engine->object_set_image(
+               object, picture.constData(), picture.size(), float(place.width()), float(place.height()))
+        == KWPW_OK;
 }
 
 bool KWDocObjectManager::addImage(QPoint position, int page, const QString &imagePath, int width, int height)

@@ -41,7 +41,6 @@ public:
     std::function<void()> stayOut(bool asksSomebody);
     bool staysOut() const { return m_out->times > 0; }
     bool asksSomebody() const { return m_out->asking > 0; }
-    bool isHeld() const; // by another thread, for longer than nobody notices
     void breakOff(QThread *thread); // IKWDocument::breakOffDrawing
     // On the UI thread, before a question about a page that it can do without: false while others take long
     // over the document, and before anybody has read this page.
@@ -53,7 +52,8 @@ public:
 private:
     friend class KWDocumentUse;
 
-    void makeWay(); // for the UI thread
+    void makeWay();      // for the UI thread
+    bool isHeld() const; // by another thread, for longer than nobody notices
     void breakOffForWindow(kwpw_page *page);
     void waitForWindow(); // others let the UI thread go first
 

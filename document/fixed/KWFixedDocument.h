@@ -19,6 +19,10 @@ public:
 
     KWDocumentHandle *const d;
 
+    void judgeSeals(); // before pages are drawn for others: a wrong seal leaves the program struck out
+    // As contentChanged(), for masks of this program, which judgeSeals() has to precede: they only hide.
+    void masksAdded();
+
     bool openLocalFile(const QString &path) override;
     void changeDocStatus(bool modified) override;
     void endContent() override;
@@ -154,7 +158,6 @@ private:
     void followPlaces(); // entries that lead to pages which have changed
     bool finishEdit(bool done, const std::function<int(int)> &newNumber);
     QImage draw(int page, QRectF area, double zoom);
-    void judgeSeals(); // before pages are drawn for others: a wrong seal leaves the program struck out
     void drawWatermarks(QImage *image, int page, const QTransform &fromPage, bool print);
     bool saveBy(const std::function<kwpw_result()> &operation);
     bool isTaken(const QString &path, IKWDocument *except);

@@ -156,6 +156,14 @@ void KWFixedDocument::judgeSeals()
         m_judgedChanges = -1; // nothing was judged
 }
 
+void KWFixedDocument::masksAdded()
+{
+    const bool isJudged = m_judgedChanges == m_changes;
+    contentChanged();
+    if (isJudged)
+        m_judgedChanges = m_changes.load();
+}
+
 QImage KWFixedDocument::printPage(int page, const KWPrintPageParams &params)
 {
     KW_DEBUG(KWLogPrint, QStringLiteral("printPage(%1)").arg(page));

@@ -1,6 +1,8 @@
 // Saving, exporting and sending a document.
+#include <atomic>
 #include <functional>
 #include <memory>
+#include <utility>
 
 #include <QFileInfo>
 #include <QPointer>
@@ -37,6 +39,14 @@ static QString writeFailure(const KWDocumentHandle &document, const QString &cau
                                 : failureReason(KWPW_FAILED, cause));
 }
 
+// Whether the work that this thread does may still hold the document for long.
+static thread_local std::atomic_bool *s_holds = nullptr;
+static void letGo()
+{
+    if (s_holds)
+        *s_holds = false;
+}
+
 // Long work for the document's own thread: the window's runner lets it go on painting. Closing waits for it.
 void KWFixedDocument::work(const QString &text, const std::function<void()> &operation, KWProgress *progress)
 {
@@ -47,26 +57,37 @@ void KWFixedDocument::work(const QString &text, const std::function<void()> &ope
         return;
     }
     const KWWorkRunner runner = m_runner; // the window may take it back meanwhile
+    const bool asksSomebody = progress && progress->giveUp;
+    std::atomic_bool holds{ true };
     const auto steps = [&] {
         KWDocumentUse use(d);
         use.unlock();
-        if (!use)
-            return;
-        watchProgress(progress);
-        operation();
-        watchProgress(nullptr);
+        s_holds = &holds;
+        if (use) {
+            watchProgress(progress);
+            operation();
+            watchProgress(nullptr);
+        }
+        letGo();
+        s_holds = nullptr;
     };
     // What still arrives must come in, however long that takes.
-    const bool asksSomebody = progress && progress->giveUp, staysOut = asksSomebody || !isArriving();
-    const std::function<void()> comeBack = staysOut ? d->stayOut(asksSomebody) : nullptr;
+    std::function<void()> end = asksSomebody || !isArriving() ? d->stayOut(asksSomebody) : nullptr;
+    const auto comeBack = [&end] {
+        if (end)
+            std::exchange(end, nullptr)();
+    };
     const QPointer<QObject> alive(this);
     const int changes = m_changes;
     {
-        const KWHolding holding([&] { return alive && !asksSomebody && d->isHeld(); });
+        const KWHolding holding([&] { return holds && !asksSomebody; },
+            [&] {
+                if (!holds)
+                    comeBack();
+            });
         runner(text, steps, progress);
     }
-    if (comeBack)
-        comeBack();
+    comeBack();
     if (alive && m_changes != changes) // a host's, while this thread stayed out
         learnAnew();
 }
@@ -218,6 +239,7 @@ bool KWFixedDocument::writeCopy(const QString &path, bool embedFonts)
     bool written = false;
     work(saving, [&] {
         const QByteArray data = savedState(embedFonts);
+        letGo();
         written = !data.isEmpty() && replaceFile(path, data, &cause);
     });
     if (written || !alive)
@@ -375,6 +397,7 @@ bool KWFixedDocument::takeOut(
     // On a thread of its own it takes a copy, so that the user can read on. The engine converts nothing that
     // is protected: who has opened a document gets a copy without the protection. What changes it gets one,
     // too.
+    judgeSeals(); // as the pages are without the masks that the copy may get
     const bool isProtected = kwEngine()->document_encrypt_type(d->handle()) > 0;
     const bool needsCopy = isProtected || changes;
     kwpw_document *copy = QThread::currentThread() == thread() && !needsCopy ? nullptr : openCopy();
@@ -384,9 +407,11 @@ bool KWFixedDocument::takeOut(
         kwEngine()->document_pwd_decrypt(
             copy, "admin", m_encryptManager->storedPassword(QStringLiteral("admin")).toUtf8().constData());
     kwpw_document *source = copy ? copy : d->handle();
-    kwpw_result result = copy ? kwEngine()->document_show_same(d->handle(), copy) : KWPW_OK;
-    if (copy)
+    kwpw_result result = kwEngine()->document_show_same(d->handle(), source);
+    if (copy) {
         use.unlock();
+        letGo();
+    }
     if (result == KWPW_OK)
         result = operation(source);
     if (result != KWPW_OK) {

@@ -8,7 +8,6 @@
 #include "base/KWFile.h"
 #include "base/PictureFile.h"
 #include "document/KWDocKinds.h"
-#include "document/image/TiffPixels.h"
 #include "document/model/KWDocName.h"
 
 namespace {
@@ -56,9 +55,13 @@ int KWDocument_Img::docType()
 bool KWDocument_Img::openLocalFile(const QString &path)
 {
     KWDocument::openLocalFile(path);
-    auto *file = new QFile(plainDocName(path));
-    openPictureFile(file);
-    return readSizes(file);
+    const QString name = plainDocName(path);
+    QFile file(name);
+    if (!openPictureFile(&file) || pictureFormat(&file).isEmpty())
+        return false;
+    close();
+    const std::lock_guard<std::mutex> reading(m_reading);
+    return m_picture.openFile(name) && readSizes();
 }
 
 bool KWDocument_Img::urlAppendData(const QByteArray &data)
@@ -69,10 +72,14 @@ bool KWDocument_Img::urlAppendData(const QByteArray &data)
 
 bool KWDocument_Img::urlDownloadFinished()
 {
-    QBuffer *buffer = new QBuffer;
-    buffer->setData(m_data);
-    buffer->open(QIODevice::ReadOnly);
-    const bool complete = readSizes(buffer);
+    QBuffer buffer(&m_data);
+    buffer.open(QIODevice::ReadOnly);
+    bool complete = false;
+    close();
+    if (!pictureFormat(&buffer).isEmpty()) {
+        const std::lock_guard<std::mutex> reading(m_reading);
+        complete = m_picture.openBytes(m_data) && readSizes();
+    }
     m_downloadFinished = true;
     if (!complete) {
         emit openURLError();
@@ -83,43 +90,28 @@ bool KWDocument_Img::urlDownloadFinished()
     return true;
 }
 
-bool KWDocument_Img::readSizes(QIODevice *device)
+bool KWDocument_Img::readSizes()
 {
-    close();
-    const std::lock_guard<std::mutex> reading(m_reading);
-    m_device.reset(device);
-    if (!device->isOpen() || !openPicture(&m_reader, device))
-        return false;
-    const QVector<double> heights = tiffPixelHeights(device);
-    device->seek(0);
-    m_reader.setDevice(device);      // that of a TIFF counts no pages any more once it told the size of one
-    m_reader.setAutoTransform(true); // photos stand upright
-    const int count = m_reader.supportsAnimation() ? 1 : qMax(1, m_reader.imageCount());
-    QVector<QSize> sizes;
-    for (int i = 0; i < count && (i == 0 || m_reader.jumpToImage(i)); ++i) {
-        QSize size = m_reader.size();
-        if (size.isValid())
-            size.setHeight(qMax(1, qRound(size.height() * heights.value(i, 1))));
-        if (m_reader.transformation() & QImageIOHandler::TransformationRotate90)
-            size.transpose();
-        if (i == 0 && !isPictureSize(size))
+    QVector<PictureLook> looks;
+    for (int page = 1; page <= m_picture.count(); ++page) {
+        const PictureLook look = m_picture.look(page);
+        if (page == 1 && !isPictureSize(look.pixels))
             return false;
-        sizes.append(isPictureSize(size) ? size : sizes.first()); // its place stays, and says so
+        looks.append(isPictureSize(look.pixels) ? look : looks.first()); // its place stays, and says so
     }
     const std::lock_guard<std::mutex> lock(m_lock);
-    m_sizes = sizes;
-    setPageCount(sizes.size());
-    return true;
+    m_looks = looks;
+    setPageCount(looks.size());
+    return !looks.isEmpty();
 }
 
 void KWDocument_Img::release()
 {
     const std::lock_guard<std::mutex> reading(m_reading);
-    m_reader.setDevice(nullptr);
-    m_device.reset();
+    m_picture.close();
     s_frames.drop(this, pageCount());
     const std::lock_guard<std::mutex> lock(m_lock);
-    m_sizes.clear();
+    m_looks.clear();
     setPageCount(0);
 }
 
@@ -131,7 +123,14 @@ QByteArray KWDocument_Img::urlContent()
 QSize KWDocument_Img::pageSize(int page)
 {
     const std::lock_guard<std::mutex> lock(m_lock);
-    return m_sizes.value(page - 1);
+    return m_looks.value(page - 1).pixels;
+}
+
+double KWDocument_Img::pixelsPerInch(int page)
+{
+    const std::lock_guard<std::mutex> lock(m_lock);
+    const PictureLook look = m_looks.value(page - 1);
+    return look.size.isEmpty() ? 96 : 96 * look.pixels.width() / look.size.width();
 }
 
 QImage KWDocument_Img::frame(int page)
@@ -140,17 +139,7 @@ QImage KWDocument_Img::frame(int page)
     QImage image = s_frames.find(this, page);
     if (!image.isNull())
         return image;
-    if (!m_device || page < 1 || page > pageCount())
-        return QImage();
-    // A reader hands out each frame once: it starts afresh.
-    m_device->seek(0);
-    m_reader.setDevice(m_device.get());
-    if ((page > 1 && !m_reader.jumpToImage(page - 1)) || !isPictureSize(m_reader.size()))
-        return QImage();
-    image = withScreenColors(m_reader.read());
-    const QSize size = pageSize(page);
-    if (!image.isNull() && image.size() != size && isPictureSize(size))
-        image = image.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+    image = m_picture.read(page);
     if (!image.isNull())
         s_frames.keep(this, page, image);
     return image;

@@ -1,15 +1,12 @@
 #ifndef DOCUMENT_IMAGE_KWDOCUMENT_IMG_H
 #define DOCUMENT_IMAGE_KWDOCUMENT_IMG_H
 
-#include <memory>
 #include <mutex>
 
-#include <QImageReader>
-
+#include "document/image/EnginePicture.h"
 #include "document/model/KWDocument.h"
 
-// A raster picture as a document, without the engine: a TIFF has a page a frame, every other picture one
-// page.
+// A raster picture as a document: a TIFF has a page a frame, every other picture one page.
 class KWDocument_Img : public KWDocument {
     Q_OBJECT
 public:
@@ -24,6 +21,7 @@ public:
     bool urlDownloadFinished() override;
 
     QSize pageSize(int page) override;
+    double pixelsPerInch(int page) override;
     QRect getPageBox(int page, int) override { return QRect(QPoint(), pageSize(page)); }
     QSize getDocPhysicalSize() override { return pageSize(1); }
     QImage getPageImage(int page, const QRectF &area) override;
@@ -35,16 +33,15 @@ public:
     double mmConvertToPx(double mm) override { return mm; }
 
 private:
-    bool readSizes(QIODevice *device); // takes the open device
-    QImage frame(int page);            // decoded; null when it cannot be read
+    bool readSizes();
+    QImage frame(int page); // decoded; null when it cannot be read
     QImage draw(int page, QRectF area, double zoom, double degrees);
 
     QByteArray m_data; // of a download
     std::mutex m_lock; // pages are drawn on any thread
-    QVector<QSize> m_sizes;
+    QVector<PictureLook> m_looks;
     std::mutex m_reading; // all below; may take long
-    std::unique_ptr<QIODevice> m_device;
-    QImageReader m_reader;
+    EnginePicture m_picture;
 };
 
 #endif

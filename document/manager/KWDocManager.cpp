@@ -33,6 +33,7 @@ int KW_CreateDocInstane(void **out, IKWGlobalManager *global)
     const QString logs = global ? global->userLogPath() : QString();
     loadEngine((logs.isEmpty() ? QDir::tempPath() : logs) + QStringLiteral("/QuorelReadLog"));
     kwEngine()->set_seal_judge(judgeSeal);
+    setPictureReader(readEnginePicture);
     if (!s_manager) {
         removeLeftFolders();
         s_manager = new KWDocManager;
@@ -45,6 +46,7 @@ int KW_DestroyDocInstane(void *)
 {
     delete s_manager;
     s_manager = nullptr;
+    setPictureReader(nullptr);
     unloadEngine();
     return 0;
 }

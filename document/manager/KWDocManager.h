@@ -47,6 +47,7 @@ public:
     int filePageCount(const QString &path, bool allDocuments = false) override;
     bool mayExport(const QString &path, bool allDocuments = false) override;
     QString forbiddenIn(const QString &path) override;
+    QDate lastDayOf(const QString &path) override;
     bool documentSplit(const QString &source, const QString &target, const QString &sourceSuffix,
         const QString &pages) override;
 

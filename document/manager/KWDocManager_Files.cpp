@@ -170,6 +170,15 @@ static QDate dayOf(kwpw_document *document, int (*kwpw_ops::*end)(kwpw_document 
     return timeOfPeriod(QString::fromUtf8(text)).date();
 }
 
+QDate KWDocManager::lastDayOf(const QString &path)
+{
+    kwpw_document *document = nullptr;
+    kwEngine()->open_document(path.toUtf8().constData(), &document, 0);
+    const QDate last = dayOf(document, &kwpw_ops::get_perm_valid_end);
+    kwEngine()->close_document(document);
+    return last;
+}
+
 static bool isExportable(kwpw_document *document)
 {
     return kwEngine()->get_perm_export(document) != 0

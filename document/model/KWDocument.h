@@ -74,6 +74,7 @@ public:
     // Pages.
     int pageCount() override { return m_pageCount; }
     QSizeF pagePhysicalSize(int) override { return QSizeF(); }
+    double pixelsPerInch(int) override { return 96; }
     int pageFlag(int) override { return 0; }
     void breakOffDrawing(QThread *) override { }
     float scale() override { return m_scale; }

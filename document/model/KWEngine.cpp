@@ -80,7 +80,7 @@ QString failureReason(kwpw_result result, const QString &cause)
     } reasons[] = { { ENOSPC, "磁盘空间不足" }, { EDQUOT, "磁盘配额已用完" }, { EFBIG, "文件过大" },
         { EACCES, "没有写入权限" }, { EPERM, "没有写入权限" }, { EROFS, "磁盘是只读的" },
         { ENOENT, "文件夹不存在" }, { ENOTDIR, "文件夹不存在" }, { EIO, "磁盘读写出错" },
-        { ENAMETOOLONG, "文件名过长" }, { EISDIR, "同名的文件夹已存在" },
+        { ENAMETOOLONG, "文件名过长" }, { EISDIR, "同名的文件夹已存在" }, { ETXTBSY, "其他程序正在修改文件" },
         { EINVAL, "文件名中有这个磁盘不支持的字符" } }; // a stick takes no "?" or ":"
     for (const auto &reason : reasons) {
         if (cause.contains(QString::fromLocal8Bit(strerror(reason.code))))

@@ -1,6 +1,7 @@
 #include "engine/convert/formats.h"
 
 #include "engine/convert/page_picture.h"
+#include "engine/convert/read_back.h"
 #include "engine/fitz/errors.h"
 #include "engine/fitz/font_rules.h"
 #include "engine/fitz/progress.h"
@@ -34,7 +35,8 @@ namespace {
 
 fz_buffer *drawPicture(fz_context *ctx, const kw_conversion &work, int number, const char *format)
 {
-    const float dpi = work.resolution > 0 ? std::min(work.resolution, 2400.f) : 96;
+    const float dpi = work.resolution > 0 ? std::min(work.resolution, 2400.f)
+                                          : 200; // small print can be read
     fz_page *page = work.source.load_page(ctx, work.source.doc, number);
     fz_buffer *picture = nullptr;
     fz_var(picture);
@@ -51,6 +53,62 @@ fz_buffer *makePicture(fz_context *ctx, const kw_conversion &work, const char *f
     return drawPicture(ctx, work, work.pages[0], format);
 }
 
+// Too much for some who read them, whatever they came from.
+bool isLarge(int64_t width, int64_t height) { return width * height > 1 << 26; }
+
+bool hasLargePicture(fz_context *ctx, fz_archive *package)
+{
+    for (int i = 0; i < fz_count_archive_entries(ctx, package); ++i) {
+        const char *const name = fz_list_archive_entry(ctx, package, i), *const file = strstr(name, "/Res/");
+        if (!file || !strncmp(file, "/Res/font_", 10))
+            continue;
+        bool is = true; // unless its first bytes say otherwise
+        fz_var(is);
+        fz_try(ctx)
+            kw_with(ctx, fz_read_archive_entry(ctx, package, name), fz_drop_buffer, [&](fz_buffer *bytes) {
+                kw_with(ctx, fz_new_image_from_buffer(ctx, bytes), fz_drop_image,
+                    [&](fz_image *image) { is = isLarge(image->w, image->h); });
+            });
+        fz_catch(ctx) { }
+        if (is)
+            return true;
+    }
+    return false;
+}
+
+bool hasLargePicture(fz_context *ctx, pdf_document *pdf, int page)
+{
+    pdf_obj *const drawings = pdf_dict_getp(ctx, pdf_lookup_page_obj(ctx, pdf, page), "Resources/XObject");
+    for (int i = 0; i < pdf_dict_len(ctx, drawings); ++i) {
+        pdf_obj *const one = pdf_dict_get_val(ctx, drawings, i);
+        if (isLarge(
+                pdf_dict_get_int(ctx, one, PDF_NAME(Width)), pdf_dict_get_int(ctx, one, PDF_NAME(Height))))
+            return true;
+    }
+    return false;
+}
+
+// What was written is read once, before anybody hears that it is there: all pictures of a package, and pages
+// where one is large.
+void readPictures(fz_context *ctx, fz_document *written)
+{
+    pdf_document *const pdf = pdf_document_from_fz_document(ctx, written);
+    const ofd_document *const ofd = ofd_document_from_fz_document(written);
+    const int count = ofd && !hasLargePicture(ctx, ofd->archive) ? 0 : fz_count_pages(ctx, written);
+    for (int i = 0; i < count; ++i)
+        if (!pdf || hasLargePicture(ctx, pdf, i))
+            kw_with(ctx, fz_load_page(ctx, written, i), fz_drop_page,
+                [&](fz_page *page) { fz_drop_display_list(ctx, kw_record_whole_page(ctx, page)); });
+}
+
+template <class Open> void readAgain(fz_context *ctx, fz_output *out, const Open &open)
+{
+    fz_flush_output(ctx, out);
+    kw_with(ctx, fz_stream_from_output(ctx, out), fz_drop_stream, [&](fz_stream *written) {
+        kw_with(ctx, open(written), fz_drop_document, [&](fz_document *doc) { readPictures(ctx, doc); });
+    });
+}
+
 void writePdf(fz_context *ctx, fz_output *out, void *user)
 {
     const kw_conversion &work = *static_cast<const kw_conversion *>(user);
@@ -62,9 +120,12 @@ void writePdf(fz_context *ctx, fz_output *out, void *user)
         if (kw_are_all_pages(ctx, work.source.doc, work.pages))
             kw_pdf_copy_doc_info(ctx, maker->pdf, work.source.doc, maker->covered);
         kw_copy_view_preferences(ctx, work.source.doc, maker->pdf);
+        kw_copy_restrictions(work.source, maker);
         kw_copy_attachments(ctx, work.source, work.pages, maker);
-        kw_pdf_subset_fonts(ctx, maker);
+        kw_pdf_finish(ctx, maker);
         kw_pdf_write_made(ctx, out, maker);
+        readAgain(ctx, out,
+            [ctx](fz_stream *written) { return &pdf_open_document_with_stream(ctx, written)->super; });
     }
     fz_always(ctx)
     {
@@ -112,6 +173,8 @@ void writeOfd(fz_context *ctx, fz_output *out, void *user)
         kw_copy_restrictions(ctx, work.source, ofd_written_document(writer));
         kw_copy_attachments(ctx, work.source, work.pages, ofd_written_document(writer));
         ofd_close_package_writer(ctx, writer);
+        readAgain(ctx, out,
+            [ctx](fz_stream *written) { return &ofd_open_document_with_stream(ctx, written, 0)->super; });
     }
     fz_always(ctx) ofd_drop_package_writer(ctx, writer);
     fz_catch(ctx) fz_rethrow(ctx);
@@ -454,6 +517,39 @@ void writePictures(fz_context *ctx, const kw_conversion &work, const char *path,
 
 void *forWriter(const kw_conversion &work) { return const_cast<kw_conversion *>(&work); }
 
+// What is written, and is read back before anybody gets it.
+struct Checked {
+    const kw_conversion &work;
+    kw_write_fn *write; // null: the bytes are there
+    fz_buffer *bytes;
+};
+
+void writeChecked(fz_context *ctx, fz_output *out, void *user)
+{
+    const Checked &file = *static_cast<const Checked *>(user);
+    if (file.write)
+        file.write(ctx, out, forWriter(file.work));
+    else
+        fz_write_buffer(ctx, out, file.bytes);
+    kw_with_new<kw_secrets>(ctx, [&](kw_secrets *secrets) {
+        kw_add_secrets(ctx, file.work.source.doc, file.work.pages, secrets);
+        kw_read_back(ctx, out, *secrets);
+    });
+}
+
+// Runs `use(file)`.
+template <class Use>
+void makeChecked(fz_context *ctx, const kw_conversion &work, const kw_format *format, const Use &use)
+{
+    Checked file = { work, format->stream, nullptr };
+    if (format->stream)
+        return use(&file);
+    kw_with(ctx, format->make(ctx, work, format->format), fz_drop_buffer, [&](fz_buffer *bytes) {
+        file.bytes = bytes;
+        use(&file);
+    });
+}
+
 } // namespace
 
 const char *kw_suffix(const char *format) { return *format == '.' ? format + 1 : format; }
@@ -469,22 +565,21 @@ void kw_convert_to_file(fz_context *ctx, const kw_conversion &work, const kw_for
 {
     if (format->make == makePicture)
         return writePictures(ctx, work, path, format->format);
-    if (format->stream)
-        return kw_replace_file(ctx, path, format->stream, forWriter(work));
-    fz_buffer *bytes = format->make(ctx, work, format->format);
-    fz_try(ctx) kw_replace_file_with(ctx, path, bytes);
-    fz_always(ctx) fz_drop_buffer(ctx, bytes);
-    fz_catch(ctx) fz_rethrow(ctx);
+    makeChecked(ctx, work, format, [=](Checked *file) { kw_replace_file(ctx, path, writeChecked, file); });
 }
 
 void kw_convert_form(fz_context *ctx, const kw_conversion &work, const char *path)
 {
     pdf_document *const pdf = pdf_document_from_fz_document(ctx, work.source.doc);
-    kw_replace_file(ctx, path, pdf && kw_pdf_is_form(ctx, pdf) ? writeForm : writeOfd, forWriter(work));
+    Checked file = { work, pdf && kw_pdf_is_form(ctx, pdf) ? writeForm : writeOfd, nullptr };
+    kw_replace_file(ctx, path, writeChecked, &file);
 }
 
 fz_buffer *kw_convert(fz_context *ctx, const kw_conversion &work, const kw_format *format)
 {
-    return format->stream ? kw_written_bytes(ctx, format->stream, forWriter(work))
-                          : format->make(ctx, work, format->format);
+    if (format->make == makePicture)
+        return format->make(ctx, work, format->format);
+    fz_buffer *bytes = nullptr;
+    makeChecked(ctx, work, format, [&](Checked *file) { bytes = kw_written_bytes(ctx, writeChecked, file); });
+    return bytes;
 }

@@ -27,6 +27,7 @@ void joinAll(fz_context *ctx, kw_joining *work, const Add &add, const AddRest &a
             add(source.doc, *pages);
             added = true;
             addRest(source, *pages);
+            kw_add_secrets(ctx, source.doc, *pages, &work->secrets);
             ++work->joined;
         }
         fz_catch(ctx)
@@ -65,9 +66,22 @@ void writePackage(fz_context *ctx, fz_output *out, void *user)
             });
         checkJoined(ctx, work);
         ofd_close_package_writer(ctx, writer);
+        kw_read_back(ctx, out, work->secrets);
     }
     fz_always(ctx) ofd_drop_package_writer(ctx, writer);
     fz_catch(ctx) fz_rethrow(ctx);
+}
+
+struct Made {
+    kw_pdf_maker *maker;
+    const kw_secrets &secrets;
+};
+
+void writeDocument(fz_context *ctx, fz_output *out, void *user)
+{
+    const Made &made = *static_cast<const Made *>(user);
+    kw_pdf_write_made(ctx, out, made.maker);
+    kw_read_back(ctx, out, made.secrets);
 }
 
 } // namespace
@@ -91,11 +105,13 @@ void kw_join_into_pdf(fz_context *ctx, kw_joining *work, const char *path)
             [&](const kw_source &source, const std::vector<int> &pages) {
                 if (!work->joined)
                     kw_pdf_copy_doc_info(ctx, maker->pdf, source.doc, maker->covered);
+                kw_copy_restrictions(source, maker);
                 kw_copy_attachments(ctx, source, pages, maker);
             });
         checkJoined(ctx, work);
-        kw_pdf_subset_fonts(ctx, maker);
-        kw_replace_file(ctx, path, kw_pdf_write_made, maker);
+        kw_pdf_finish(ctx, maker);
+        Made made = { maker, work->secrets };
+        kw_replace_file(ctx, path, writeDocument, &made);
     }
     fz_always(ctx)
     {

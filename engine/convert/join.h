@@ -2,6 +2,7 @@
 #ifndef ENGINE_CONVERT_JOIN_H
 #define ENGINE_CONVERT_JOIN_H
 
+#include "engine/convert/read_back.h"
 #include "engine/convert/source.h"
 
 #include <functional>
@@ -11,6 +12,7 @@ struct kw_joining {
     // Opens the next document, which stays until it is asked again. False behind the last one. Doesn't raise.
     std::function<bool(kw_source *source, std::vector<int> *pages)> next;
     int making = 0; // of packages, as ofd_making says
+    kw_secrets secrets;
     int joined = 0; // those whose pages came along; one that cannot be read is left out
 };
 

@@ -2,6 +2,7 @@
 
 #include "engine/convert/choose_pages.h"
 #include "engine/convert/source.h"
+#include "engine/fitz/errors.h"
 #include "engine/ofd/edit/attachments.h"
 #include "engine/ofd/edit/custom_tags.h"
 #include "engine/ofd/edit/forms.h"
@@ -109,21 +110,31 @@ bool isWhole(const ofd_document *doc, const std::vector<int> &pages)
     return same;
 }
 
+ofd_document *openCopy(fz_context *ctx, ofd_document *doc, int body)
+{
+    fz_buffer *bytes = ofd_write_document_to_buffer(ctx, doc);
+    ofd_document *copy = nullptr;
+    if (!bytes)
+        ofd_throw(ctx, OFD_ERROR_RESOURCE, "the package cannot be written");
+    fz_try(ctx) copy = ofd_open_document_with_buffer(ctx, bytes);
+    fz_always(ctx) fz_drop_buffer(ctx, bytes);
+    fz_catch(ctx) fz_rethrow(ctx);
+    if (!set_active_doc(ctx, copy, body))
+        return copy;
+    fz_drop_document(ctx, &copy->super);
+    ofd_throw(ctx, OFD_ERROR_RESOURCE, "the package cannot be read again");
+}
+
 // A copy that loses the other pages. It does so before it becomes a file, so that none with all pages is left
 // when that fails.
 int copyPages(fz_context *ctx, ofd_document *doc, int body, const std::vector<int> &pages,
     std::set<int> *linked, ofd_embedded_fonts *fonts, const char *path)
 {
     const bool all = kw_takes_all_attachments(ctx, &doc->super, pages, linked);
-    fz_buffer *bytes = ofd_write_document_to_buffer(ctx, doc);
-    if (!bytes)
-        return KWPW_CONVERT_FAILED;
-    ofd_document *copy = nullptr;
-    fz_try(ctx) copy = ofd_open_document_with_buffer(ctx, bytes);
-    fz_always(ctx) fz_drop_buffer(ctx, bytes);
-    fz_catch(ctx) fz_rethrow(ctx);
-    int code = set_active_doc(ctx, copy, body) ? KWPW_FAILED : KWPW_OK;
-    if (!code && !copy->signatures.empty() && !isWhole(copy, pages))
+    ofd_document *const copy = openCopy(ctx, doc, body);
+    int code = KWPW_OK;
+    copy->handed_out = true;
+    if (!copy->signatures.empty() && !isWhole(copy, pages))
         code = ofd_keep_seal_pictures(ctx, copy, doc, false) ? KWPW_FAILED : KWPW_OK;
     code = code ? code : keepPages(ctx, copy, pages);
     if (!code && !all)
@@ -162,6 +173,16 @@ int ofd_copy_package(fz_context *ctx, ofd_document *doc, int body, const std::ve
     fz_catch(ctx) fz_warn(ctx, "the package cannot be copied: %s", fz_caught_message(ctx));
     ofd_remove_embedded_fonts(ctx, doc, added);
     return code;
+}
+
+ofd_document *ofd_new_unsealed_copy(fz_context *ctx, ofd_document *doc)
+{
+    const auto active = std::find(doc->bodies.begin(), doc->bodies.end(), doc->active);
+    ofd_document *const copy = openCopy(ctx, doc, int(active - doc->bodies.begin()));
+    if (!ofd_keep_seal_pictures(ctx, copy, doc, false))
+        return copy;
+    fz_drop_document(ctx, &copy->super);
+    ofd_throw(ctx, OFD_ERROR_RESOURCE, "a seal cannot be drawn");
 }
 
 int ofd_copy_sorted(fz_context *ctx, ofd_document *doc, const char *path)

@@ -10,6 +10,9 @@
 int ofd_copy_package(fz_context *ctx, ofd_document *doc, int body, const std::vector<int> *pages,
     bool embed_fonts, const char *path);
 
+// To take pages from: of the seals, which have been judged, it has the pictures alone. May raise.
+ofd_document *ofd_new_unsealed_copy(fz_context *ctx, ofd_document *doc);
+
 // With its parts in the order in which showing the pages needs them. 0 or a code; may raise.
 int ofd_copy_sorted(fz_context *ctx, ofd_document *doc, const char *path);
 

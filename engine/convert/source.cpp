@@ -20,6 +20,23 @@ void kw_copy_restrictions(fz_context *ctx, const kw_source &source, ofd_document
     for (const auto &row : rows)
         if (row.forbidden && ofd_set_permission(ctx, to, row.right, false))
             ofd_throw(ctx, OFD_ERROR_RESOURCE, "a restriction cannot be written");
+    if (!*source.start_date && !*source.end_date)
+        return;
+    kw_with_new<ofd_permissions>(ctx, [&](ofd_permissions *own) {
+        *own = ofd_get_permissions(ctx, to);
+        const bool isLater = own->start_date < source.start_date,
+                   isSooner = *source.end_date && (own->end_date.empty() || own->end_date > source.end_date);
+        if ((isLater && ofd_set_valid_period(ctx, to, "StartDate", source.start_date))
+            || (isSooner && ofd_set_valid_period(ctx, to, "EndDate", source.end_date)))
+            ofd_throw(ctx, OFD_ERROR_RESOURCE, "the period cannot be written");
+    });
+}
+
+void kw_copy_restrictions(const kw_source &source, kw_pdf_maker *to)
+{
+    to->permissions &= ~((source.forbids_editing ? PDF_PERM_MODIFY | PDF_PERM_ASSEMBLE : 0)
+        | (source.forbids_notes ? PDF_PERM_ANNOTATE | PDF_PERM_FORM : 0)
+        | (source.forbids_printing ? PDF_PERM_PRINT | PDF_PERM_PRINT_HQ : 0));
 }
 
 void kw_load_attachment(fz_context *ctx, const kw_source &source, kwpw_attachment *attachment)

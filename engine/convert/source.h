@@ -16,9 +16,12 @@ struct kw_source {
     fz_buffer *(*read_attachment)(fz_context *ctx, fz_document *doc, const kwpw_attachment *attachment);
     // What whoever has opened it may not do: he must not get a copy that lets him.
     bool forbids_editing, forbids_notes, forbids_printing;
+    char start_date[20], end_date[20]; // between which it may be read; empty: at any time
 };
 
+// Added to those that are there. PDF documents know no period.
 void kw_copy_restrictions(fz_context *ctx, const kw_source &source, ofd_document *to);
+void kw_copy_restrictions(const kw_source &source, kw_pdf_maker *to);
 
 // Whether these are all pages (from 1). What the document says of itself is about all of them: a part of it
 // takes none of that along.

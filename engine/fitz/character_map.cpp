@@ -48,3 +48,18 @@ std::string kw_new_narrow_map(std::vector<kw_character_run> runs, unsigned langu
     map.append(2 * count, '\0');
     return map;
 }
+
+std::string kw_new_character_table(const std::map<unsigned, int> &characters)
+{
+    const std::vector<kw_character_run> all = kw_character_runs(characters);
+    std::vector<kw_character_run> low;
+    for (const kw_character_run &run : all)
+        if (run.last < 0xffff && low.size() < 8000)
+            low.push_back(run);
+    const std::string narrow = kw_new_narrow_map(low, 0);
+    std::string table;
+    for (const unsigned value :
+        { 2u, 0x30001u, 20u, 0x3000au, 20 + unsigned(narrow.size()) }) // version 0, two maps
+        kw_add_number(&table, value, 4);
+    return table + narrow + kw_new_wide_map(all, 0);
+}

@@ -18,4 +18,7 @@ std::string kw_new_wide_map(const std::vector<kw_character_run> &runs, unsigned 
 // Format 4, which has room for about 8000 runs below 0x10000. Many programs know no other.
 std::string kw_new_narrow_map(std::vector<kw_character_run> runs, unsigned language);
 
+// The whole table, with a map of either form.
+std::string kw_new_character_table(const std::map<unsigned, int> &characters);
+
 #endif

@@ -1,20 +1,17 @@
-// Takes out of a font file what it says of the letters that nobody sees.
+// Font files of the letters that somebody shows. What is left of a larger font tells of the others by the
+// numbers of its glyphs: office programs count them as they first appear in a document.
 #ifndef ENGINE_FITZ_CUT_FONT_H
 #define ENGINE_FITZ_CUT_FONT_H
 
-#include <set>
 #include <string>
 #include <utility>
+#include <vector>
 
-// All these answer false, and leave the file alone, when it holds nothing else, or cannot be understood.
-
-// The glyphs keep their numbers; the others lose outline, characters and name.
-bool kw_cut_true_type(std::string *file, const std::set<int> &glyphs);
+// A TrueType file with these glyphs of another one, numbered from 1; the parts that they are made of stand
+// behind them. `characters` is its table "cmap", and may be empty. Empty when the file has no such outlines.
+std::string kw_pack_true_type(
+    const std::string &file, const std::vector<int> &glyphs, const std::string &characters);
 // Where the table stands that OpenType fonts have in place of TrueType's outlines; 0, 0 without one.
 std::pair<size_t, size_t> kw_find_cff(const std::string &file);
-// Puts another one there, whose glyphs have the same numbers.
-bool kw_replace_cff(std::string *file, const std::string &table, const std::set<int> &glyphs);
-// A font program in PostScript. `lengths` gets those of its three parts.
-bool kw_cut_type1(std::string *file, const std::set<std::string> &names, size_t lengths[3]);
 
 #endif

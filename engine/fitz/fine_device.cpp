@@ -1,5 +1,6 @@
 #include "engine/fitz/fine_device.h"
 
+#include "engine/fitz/budget.h"
 #include "engine/fitz/draw_transform.h"
 #include "engine/fitz/lost_pictures.h"
 
@@ -14,6 +15,8 @@ namespace {
 std::atomic<decltype(fz_device::stroke_path)> strokePath;
 std::atomic<decltype(fz_device::fill_image)> fillImage;
 std::atomic<decltype(fz_device::fill_image_mask)> fillImageMask;
+std::atomic<decltype(fz_device::fill_path)> fillPath;
+std::atomic<decltype(fz_device::fill_shade)> fillShade;
 std::atomic<decltype(fz_device::begin_tile)> beginTile;
 std::atomic<decltype(fz_device::end_tile)> endTile;
 std::atomic<decltype(fz_device::drop_device)> dropDevice;
@@ -51,6 +54,9 @@ float lightOf(fz_context *ctx, fz_colorspace *colorspace, const float *color)
             ctx, colorspace, color, fz_device_gray(ctx), &light, nullptr, fz_default_color_params);
     return light;
 }
+
+// MuPDF rounds opacity down, in the end to nothing: shadows are made of many layers that can hardly be seen.
+float nearest(float alpha) { return std::min((std::floor(alpha * 255 + 0.5f) + 0.01f) / 255, 1.f); }
 
 // ---- pictures ----
 
@@ -106,6 +112,22 @@ void drawImageMask(fz_context *ctx, fz_device *device, fz_image *image, fz_matri
     });
 }
 
+void drawShape(fz_context *ctx, fz_device *device, const fz_path *path, int even_odd, fz_matrix matrix,
+    fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
+{
+    fillPath.load()(ctx, device, path, even_odd, matrix, colorspace, color, nearest(alpha), params);
+}
+
+// MuPDF gives a shading the pixels that it covers at their lower left corners, and slides have a white edge
+// where theirs ends within the last pixel: their middles count.
+void drawShade(fz_context *ctx, fz_device *device, fz_shade *shade, fz_matrix matrix, float alpha,
+    fz_color_params params)
+{
+    const fz_matrix turned = kw_draw_transform(device),
+                    placed = fz_concat(fz_concat(matrix, turned), fz_translate(0.5f, -0.5f));
+    fillShade.load()(ctx, device, shade, fz_concat(placed, fz_invert_matrix(turned)), alpha, params);
+}
+
 // ---- lines ----
 
 void drawStroke(fz_context *ctx, fz_device *device, const fz_path *path, const fz_stroke_state *stroke,
@@ -115,7 +137,7 @@ void drawStroke(fz_context *ctx, fz_device *device, const fz_path *path, const f
     alpha *= width >= 1 || width <= 0 ? 1 // without width it has a pixel everywhere
         : kw_draws_tiny_cell(device)  ? width
                                       : kw_strength_of_line(ctx, width, colorspace, color);
-    kw_stroke_plainly(ctx, device, path, stroke, matrix, colorspace, color, alpha, params);
+    kw_stroke_plainly(ctx, device, path, stroke, matrix, colorspace, color, nearest(alpha), params);
 }
 
 struct Hatching {
@@ -212,6 +234,39 @@ Range putOnPixels(Range cell, float step, float pixels, float from)
     return { scale, first - std::min(cell.from * scale, cell.to * scale), 0 };
 }
 
+// MuPDF goes through all cells, whether they are seen or not, and asks nobody meanwhile.
+void checkCells(
+    fz_context *ctx, fz_rect seen, fz_rect area, fz_rect view, float xStep, float yStep, fz_matrix whole)
+{
+    const double most = 1e8, besides = 32; // cells, and the pixels that take as long as one without any
+    const fz_matrix back = fz_invert_matrix(whole);
+    const fz_rect shown = fz_intersect_rect(area, fz_transform_rect(fz_expand_rect(seen, 1), back)),
+                  covered = fz_transform_rect(view, whole), drawn = fz_intersect_rect(seen, covered),
+                  cell = fz_transform_rect(fz_expand_rect(covered, 1), back);
+    const double columns = (2 + double(shown.x1) - shown.x0 + cell.x1 - cell.x0) / xStep,
+                 rows = (2 + double(shown.y1) - shown.y0 + cell.y1 - cell.y0) / yStep,
+                 pixels = (double(drawn.x1) - drawn.x0) * (double(drawn.y1) - drawn.y0);
+    if (!(std::fabs(columns * rows) * (1 + std::max(pixels, 0.) / besides) < most))
+        kwpw_give_up_page(ctx);
+}
+
+int beginCells(fz_context *ctx, fz_device *device, fz_rect seen, fz_rect area, fz_rect view, float xStep,
+    float yStep, fz_matrix matrix, int id)
+{
+    // It rounds the area to whole units, which may hold millions of cells.
+    const float least = 0.1f, x = xStep > 0 && xStep < least ? 1 / xStep : 1,
+                y = yStep > 0 && yStep < least ? 1 / yStep : 1;
+    if (x > 1 || y > 1) {
+        area = fz_transform_rect(area, fz_scale(x, y));
+        view = fz_transform_rect(view, fz_scale(x, y));
+        matrix = fz_pre_scale(matrix, 1 / x, 1 / y);
+        xStep *= x;
+        yStep *= y;
+    }
+    checkCells(ctx, seen, area, view, xStep, yStep, fz_concat(matrix, kw_draw_transform(device)));
+    return beginTile.load()(ctx, device, area, view, xStep, yStep, matrix, id);
+}
+
 int drawTile(fz_context *ctx, fz_device *device, fz_rect area, fz_rect view, float xStep, float yStep,
     fz_matrix matrix, int id)
 {
@@ -226,11 +281,11 @@ int drawTile(fz_context *ctx, fz_device *device, fz_rect area, fz_rect view, flo
     Device &own = find(device);
     own.patterns.push_back(
         { transform, x > 0 && y > 0 && (tiny || (isStraight && (x < tinyCell || y < tinyCell))) });
-    if (!own.patterns.back().enlarged)
-        return beginTile.load()(ctx, device, area, view, xStep, yStep, matrix, id);
     const fz_rect seen = device->container_len > 1
         ? fz_intersect_rect(own.sheet, device->container[device->container_len - 2].scissor)
         : own.sheet;
+    if (!own.patterns.back().enlarged)
+        return beginCells(ctx, device, seen, area, view, xStep, yStep, matrix, id);
     const fz_rect covered = fz_intersect_rect(fz_transform_rect(area, whole), seen);
     const float pixels = (covered.x1 - covered.x0) * (covered.y1 - covered.y0);
     const float width = std::copysign(wholePixels(x, pixels), isStraight ? whole.a + whole.b : 1),
@@ -243,7 +298,7 @@ int drawTile(fz_context *ctx, fz_device *device, fz_rect area, fz_rect view, flo
                     back = fz_invert_matrix(enlarged);
     transform = fz_concat(fz_invert_matrix(matrix), enlarged);
     const float side = 3 * std::max(std::fabs(width), std::fabs(height));
-    return beginTile.load()(ctx, device, fz_transform_rect(fz_expand_rect(covered, side), back),
+    return beginCells(ctx, device, seen, fz_transform_rect(fz_expand_rect(covered, side), back),
         { view.x0 + hair * xStep, view.y0 + hair * yStep, view.x1 - hair * xStep, view.y1 - hair * yStep },
         xStep * (1 + hair), yStep * (1 + hair), matrix, id);
 }
@@ -314,12 +369,16 @@ fz_device *kw_new_fine_device(fz_context *ctx, fz_pixmap *pixmap)
     strokePath = device->stroke_path;
     fillImage = device->fill_image;
     fillImageMask = device->fill_image_mask;
+    fillPath = device->fill_path;
+    fillShade = device->fill_shade;
     beginTile = device->begin_tile;
     endTile = device->end_tile;
     dropDevice = device->drop_device;
     device->stroke_path = drawStroke;
     device->fill_image = drawImage;
     device->fill_image_mask = drawImageMask;
+    device->fill_path = drawShape;
+    device->fill_shade = drawShade;
     device->begin_tile = drawTile;
     device->end_tile = endDrawnTile;
     device->drop_device = dropDrawing;

@@ -48,20 +48,11 @@ struct font_table : kw_font_bytes {
         *first = data + 1;
         return data + at(place + 3 + size_t(count) * size, int(size));
     }
-    int number(size_t place) const // a whole one
-    {
-        const int byte = int(at(place, 1)), next = int(at(place + 1, 1));
-        return byte == 28 ? int(at(place + 1, 2))
-            : byte == 29  ? int(at(place + 1, 4))
-            : byte < 247  ? byte - 139
-            : byte < 251  ? (byte - 247) * 256 + next + 108
-                          : -(byte - 251) * 256 - next - 108;
-    }
 };
 
 // What stands at the head of a table "CFF ": where the operands are that tell the places of the rest.
 struct cff_head {
-    size_t ids = 0, outlines = 0;
+    size_t ids = 0;
     bool has_ids = false;
 };
 
@@ -76,8 +67,8 @@ cff_head readHead(const font_table &font)
             head.has_ids |= font.at(at + 1, 1) == 30;
             at += 2;
         } else if (byte < 22) {
-            if (byte == 15 || byte == 17)
-                (byte == 15 ? head.ids : head.outlines) = operand;
+            if (byte == 15)
+                head.ids = operand;
             ++at;
         } else {
             operand = at;
@@ -245,6 +236,24 @@ fz_buffer *kw_subset_font(
     return checked(ctx, font, face, glyphs, part, numbers ? *numbers : std::vector<int>());
 }
 
+bool kw_set_cff_ids(fz_context *ctx, fz_buffer *table, const std::vector<int> &ids)
+{
+    font_table font;
+    unsigned char *data = nullptr;
+    font.length = fz_buffer_storage(ctx, table, &data);
+    font.data = data;
+    const cff_head head = readHead(font);
+    const size_t place = head.ids + 1; // of a number in four bytes
+    if (!head.has_ids || font.at(head.ids, 1) != 29 || place + 4 > font.length)
+        return false;
+    for (int i = 0; i < 4; ++i)
+        data[place + size_t(i)] = (unsigned char)(font.length >> 8 * (3 - i));
+    fz_append_byte(ctx, table, 0); // a list of them all, but for the first glyph
+    for (size_t i = 1; i < ids.size(); ++i)
+        fz_append_int16_be(ctx, table, ids[i]);
+    return true;
+}
+
 fz_buffer *kw_subset_cff(fz_context *ctx, fz_buffer *font, int face, const kw_glyph_map &glyphs)
 {
     std::vector<int> *numbers = new std::vector<int>;
@@ -266,88 +275,4 @@ fz_buffer *kw_subset_cff(fz_context *ctx, fz_buffer *font, int face, const kw_gl
         fz_rethrow(ctx);
     }
     return checked(ctx, font, face, glyphs, table, {}); // FreeType, too, finds glyphs by their IDs there
-}
-
-// The least that makes a font file of it.
-static fz_buffer *newFontOf(fz_context *ctx, fz_buffer *table, int glyphs)
-{
-    const int header = 12 + 2 * 16, sizes = 6, start = header + sizes + 2;
-    fz_buffer *font = fz_new_buffer(ctx, size_t(start) + table->len);
-    fz_try(ctx)
-    {
-        fz_append_string(ctx, font, "OTTO");
-        for (const int value : { 2, 32, 1, 0 })
-            fz_append_int16_be(ctx, font, value);
-        fz_append_string(ctx, font, "CFF ");
-        for (const int value : { 0, start, int(table->len) })
-            fz_append_int32_be(ctx, font, value);
-        fz_append_string(ctx, font, "maxp");
-        for (const int value : { 0, header, sizes, 0x5000 })
-            fz_append_int32_be(ctx, font, value);
-        fz_append_int16_be(ctx, font, glyphs);
-        fz_append_int16_be(ctx, font, 0);
-        fz_append_buffer(ctx, font, table);
-    }
-    fz_catch(ctx)
-    {
-        fz_drop_buffer(ctx, font);
-        fz_rethrow(ctx);
-    }
-    return font;
-}
-
-fz_buffer *kw_cut_cff(fz_context *ctx, fz_buffer *table, const kw_glyph_map &glyphs,
-    const std::vector<int> &ids, bool keep_numbers)
-{
-    std::vector<int> *numbers = new std::vector<int>;
-    fz_buffer *font = nullptr, *cut = nullptr;
-    fz_var(font);
-    fz_var(cut);
-    fz_try(ctx)
-    {
-        font = newFontOf(ctx, table, int(ids.size()));
-        cut = subset(ctx, font, 0, glyphs, "CFF ", keep_numbers ? nullptr : numbers);
-        for (int &number : *numbers)
-            number = ids[size_t(number)];
-        if (cut && !keep_numbers)
-            kw_set_cff_ids(ctx, cut, *numbers);
-    }
-    fz_always(ctx)
-    {
-        delete numbers;
-        fz_drop_buffer(ctx, font);
-    }
-    fz_catch(ctx)
-    {
-        fz_drop_buffer(ctx, cut);
-        fz_rethrow(ctx);
-    }
-    return cut;
-}
-
-int kw_count_cff_glyphs(const fz_buffer *table)
-{
-    font_table font;
-    font.data = table->data;
-    font.length = table->len;
-    const int outlines = font.number(readHead(font).outlines);
-    return outlines > 0 ? int(font.at(size_t(outlines), 2)) : 0;
-}
-
-bool kw_set_cff_ids(fz_context *ctx, fz_buffer *table, const std::vector<int> &ids)
-{
-    font_table font;
-    unsigned char *data = nullptr;
-    font.length = fz_buffer_storage(ctx, table, &data);
-    font.data = data;
-    const cff_head head = readHead(font);
-    const size_t place = head.ids + 1; // of a number in four bytes
-    if (!head.has_ids || font.at(head.ids, 1) != 29 || place + 4 > font.length)
-        return false;
-    for (int i = 0; i < 4; ++i)
-        data[place + size_t(i)] = (unsigned char)(font.length >> 8 * (3 - i));
-    fz_append_byte(ctx, table, 0); // a list of them all, but for the first glyph
-    for (size_t i = 1; i < ids.size(); ++i)
-        fz_append_int16_be(ctx, table, ids[i]);
-    return true;
 }

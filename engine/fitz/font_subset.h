@@ -32,11 +32,6 @@ fz_buffer *kw_subset_font(fz_context *ctx, fz_buffer *font, int face, const kw_g
     std::vector<int> *numbers = nullptr);
 // The same of the table "CFF " alone, where the old numbers are found as character IDs.
 fz_buffer *kw_subset_cff(fz_context *ctx, fz_buffer *font, int face, const kw_glyph_map &glyphs);
-// A table "CFF " that stands by itself, as in PDF documents; null when it cannot be cut. `ids`: of all its
-// glyphs. They close up, unless their numbers are needed.
-fz_buffer *kw_cut_cff(fz_context *ctx, fz_buffer *table, const kw_glyph_map &glyphs,
-    const std::vector<int> &ids, bool keep_numbers);
-int kw_count_cff_glyphs(const fz_buffer *table);
 // Gives each glyph of such a table its ID. False when the table knows no IDs: there glyph numbers serve.
 bool kw_set_cff_ids(fz_context *ctx, fz_buffer *table, const std::vector<int> &ids);
 

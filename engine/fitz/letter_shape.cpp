@@ -5,7 +5,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ft2build.h>
 #include <vector>
+#include FT_FREETYPE_H
 
 namespace {
 
@@ -274,4 +276,19 @@ fz_path *kw_new_letter_shape(fz_context *ctx, fz_font *font, int glyph, fz_matri
             : shape                   ? fz_keep_path(ctx, shape)
                                       : fz_new_path(ctx); // of a blank
     });
+}
+
+uint64_t kw_glyph_look(const fz_font *font, int glyph)
+{
+    const FT_Face face = static_cast<FT_Face>(font->ft_face);
+    const int plain = FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING
+        | FT_LOAD_IGNORE_TRANSFORM; // whoever drew it last
+    if (!face || glyph < 0 || FT_Load_Glyph(face, FT_UInt(glyph), plain))
+        return 1;
+    uint64_t sum = uint64_t(face->glyph->metrics.horiAdvance);
+    const FT_Outline &outline = face->glyph->outline;
+    for (int i = 0; i < outline.n_points; ++i)
+        for (const long part : { outline.points[i].x, outline.points[i].y, long(outline.tags[i] & 3) })
+            sum = (sum ^ uint64_t(part)) * 0x100000001b3;
+    return sum;
 }

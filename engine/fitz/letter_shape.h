@@ -13,4 +13,7 @@ void kw_append_path(fz_context *ctx, fz_path *path, const fz_path *more, fz_matr
 // Whether the path is one upright rectangle, or nothing at all.
 bool kw_is_rectangle(fz_context *ctx, const fz_path *path, fz_matrix matrix);
 
+// A number for what a glyph looks like, whatever its own is.
+uint64_t kw_glyph_look(const fz_font *font, int glyph);
+
 #endif

@@ -4,6 +4,8 @@
 
 #include "engine/fitz/mupdf.h"
 
+#include <initializer_list>
+
 inline thread_local bool kw_refuses_lost_pictures = false; // those that are read raise when they are lost
 
 // Runs the steps that draw a picture. False when it is lost: nothing is drawn then.

@@ -3,9 +3,14 @@
 #include "engine/fitz/tiff_file.h"
 
 #include <algorithm>
+#include <climits>
+#include <cmath>
 #include <cstring>
 
-extern "C" fz_pixmap *fz_load_gif(fz_context *ctx, const unsigned char *data, size_t size);
+extern "C" {
+fz_pixmap *fz_load_gif(fz_context *ctx, const unsigned char *data, size_t size);
+fz_pixmap *fz_load_bmp(fz_context *ctx, const unsigned char *data, size_t size);
+}
 
 namespace {
 
@@ -18,7 +23,7 @@ struct PictureFile {
 struct PicturePage {
     fz_page super;
     fz_image *image;
-    float width, height; // in points
+    kw_picture_look look;
 };
 
 // Formats that may have several pictures, and those whose head alone says nothing of their content; the last
@@ -31,7 +36,10 @@ const struct Format {
     { FZ_IMAGE_TIFF, fz_load_tiff_subimage_count, fz_load_tiff_subimage },
     { FZ_IMAGE_PNM, fz_load_pnm_subimage_count, fz_load_pnm_subimage },
     { FZ_IMAGE_JBIG2, fz_load_jbig2_subimage_count, fz_load_jbig2_subimage },
-    { FZ_IMAGE_BMP, fz_load_bmp_subimage_count, fz_load_bmp_subimage },
+    { FZ_IMAGE_BMP, fz_load_bmp_subimage_count,
+        [](fz_context *ctx, const unsigned char *data, size_t size, int number) {
+            return number ? fz_load_bmp_subimage(ctx, data, size, number) : fz_load_bmp(ctx, data, size);
+        } },
     { FZ_IMAGE_GIF, [](fz_context *, const unsigned char *, size_t) { return 1; },
         [](fz_context *ctx, const unsigned char *data, size_t size, int) {
             return fz_load_gif(ctx, data, size);
@@ -79,57 +87,86 @@ Resolution metricResolution(int format, const unsigned char *data, size_t size)
     return { 0, 0 };
 }
 
-// How a TIFF picture lies on paper. A page of a scanner may be stored on its side.
-Resolution readTiff(const PictureFile *file, int number, fz_image *image)
+// How a picture lies on paper, as its head says.
+struct Head {
+    int width, height; // as its rows are stored
+    uint8_t orientation;
+    Resolution resolution;
+};
+
+// A page of a scanner may be stored on its side.
+Head readTiff(const PictureFile *file, int number)
 {
     static const uint8_t turns[] = { 0, 1, 5, 3, 7, 6, 4, 8, 2 }; // MuPDF's numbers for those of the file
     float x = 0, y = 0;
+    uint32_t width = 0, height = 0;
     uint16_t unit = RESUNIT_INCH, turn = ORIENTATION_TOPLEFT;
     if (TIFF *const tiff = kw_open_tiff(file->content->data, file->content->len, number)) {
+        TIFFGetField(tiff, TIFFTAG_IMAGEWIDTH, &width);
+        TIFFGetField(tiff, TIFFTAG_IMAGELENGTH, &height);
         TIFFGetField(tiff, TIFFTAG_XRESOLUTION, &x);
         TIFFGetField(tiff, TIFFTAG_YRESOLUTION, &y);
         TIFFGetFieldDefaulted(tiff, TIFFTAG_RESOLUTIONUNIT, &unit);
         TIFFGetFieldDefaulted(tiff, TIFFTAG_ORIENTATION, &turn);
         TIFFClose(tiff);
     }
-    image->orientation = turn < sizeof turns ? turns[turn] : 0;
     const double inch = unit == RESUNIT_CENTIMETER ? 2.54 : 1;
-    return { x * inch, y * inch };
+    return { int(std::min<uint32_t>(width, INT_MAX)), int(std::min<uint32_t>(height, INT_MAX)),
+        turn < sizeof turns ? turns[turn] : uint8_t(0), { x * inch, y * inch } };
 }
 
-// Photos say 72 or 96 whatever they are, and would be metres wide.
-void findSize(PicturePage *page, Resolution resolution)
+bool isReal(double dpi) { return dpi > 20 && dpi < 10000; }
+
+Head headOf(const PictureFile *file, int number, const fz_image *image)
+{
+    if (file->format == FZ_IMAGE_TIFF)
+        return readTiff(file, number);
+    Resolution resolution = metricResolution(file->format, file->content->data, file->content->len);
+    if (!isReal(resolution.x) || !isReal(resolution.y))
+        resolution = { double(image->xres), double(image->yres) };
+    return { image->w, image->h, image->orientation, resolution };
+}
+
+// Whoever shows a picture goes by this, whether as a page, within one or in a window.
+kw_picture_look lookOf(fz_context *ctx, const Head &head)
 {
     const float usual = 297 / 25.4f * 72, largest = 420 / 25.4f * 72; // the long sides of A4 and A3
-    const auto isReal = [](double dpi) { return dpi > 20 && dpi < 10000; };
-    if (!isReal(resolution.x) || !isReal(resolution.y)) {
-        int x, y;
-        fz_image_resolution(page->image, &x, &y);
-        resolution = { double(x), double(y) };
-    }
-    page->width = float(page->image->w * 72 / resolution.x);
-    page->height = float(page->image->h * 72 / resolution.y);
+    const double widest = 5;                                          // what else pixels may be is an error
+    Resolution resolution = head.resolution;
+    const double shape = resolution.x / resolution.y;
+    if (!isReal(resolution.x) || !isReal(resolution.y) || shape > widest || shape < 1 / widest)
+        resolution = { 96, 96 };
+    kw_picture_look look = { head.width, head.height, float(head.width * 72 / resolution.x),
+        float(head.height * 72 / resolution.y), fz_identity };
+    if (std::fabs(shape - 1) > 0.01) // a fax's pixels are higher than wide
+        look.pixels_down = std::max(1, int(std::min(head.height * shape + 0.5, double(INT_MAX))));
+    // Photos say 72 or 96 whatever they are, and would be metres wide.
     const int whole = int(resolution.x + 0.5);
-    const float side = std::max(page->width, page->height);
+    const float side = std::max(look.width, look.height);
     if (side > largest && (whole == 72 || whole == 96) && whole == int(resolution.y + 0.5)) {
-        page->width *= usual / side;
-        page->height *= usual / side;
+        look.width *= usual / side;
+        look.height *= usual / side;
     }
-    if (page->image->orientation && page->image->orientation % 2 == 0) // it lies on its side
-        std::swap(page->width, page->height);
+    fz_image stored = {};
+    stored.orientation = head.orientation;
+    look.turn = fz_image_orientation_matrix(ctx, &stored);
+    if (look.turn.a == 0) { // it lies on its side
+        std::swap(look.width, look.height);
+        std::swap(look.pixels_across, look.pixels_down);
+    }
+    return look;
 }
 
 fz_rect boundPage(fz_context *, fz_page *super)
 {
-    const auto page = reinterpret_cast<PicturePage *>(super);
-    return { 0, 0, page->width, page->height };
+    const kw_picture_look &look = reinterpret_cast<PicturePage *>(super)->look;
+    return { 0, 0, look.width, look.height };
 }
 
 void runPage(fz_context *ctx, fz_page *super, fz_device *device, fz_matrix ctm, fz_cookie *)
 {
     const auto page = reinterpret_cast<PicturePage *>(super);
-    const fz_matrix place = fz_concat(
-        fz_image_orientation_matrix(ctx, page->image), fz_scale(page->width, page->height));
+    const fz_matrix place = fz_concat(page->look.turn, fz_scale(page->look.width, page->look.height));
     fz_fill_image(ctx, device, page->image, fz_concat(place, ctm), 1, fz_default_color_params);
 }
 
@@ -138,31 +175,31 @@ void dropPage(fz_context *ctx, fz_page *page)
     fz_drop_image(ctx, reinterpret_cast<PicturePage *>(page)->image);
 }
 
+fz_image *newImage(fz_context *ctx, const PictureFile *file, int number)
+{
+    const Format &format = formatOf(file);
+    if (!format.load)
+        return fz_new_image_from_buffer(ctx, file->content);
+    fz_pixmap *pixels = format.load(ctx, file->content->data, file->content->len, number);
+    fz_image *image = nullptr;
+    fz_try(ctx) image = fz_new_image_from_pixmap(ctx, pixels, nullptr);
+    fz_always(ctx) fz_drop_pixmap(ctx, pixels);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return image;
+}
+
 fz_page *loadPage(fz_context *ctx, fz_document *doc, int, int number)
 {
     const auto file = reinterpret_cast<PictureFile *>(doc);
-    const Format &format = formatOf(file);
     PicturePage *const page = fz_new_derived_page(ctx, PicturePage, doc);
     page->super.bound_page = boundPage;
     page->super.run_page_contents = runPage;
     page->super.drop_page = dropPage;
-    fz_pixmap *pixels = nullptr;
-    fz_var(pixels);
     fz_try(ctx)
     {
-        const unsigned char *const data = file->content->data;
-        const size_t size = file->content->len;
-        if (format.load) {
-            pixels = format.load(ctx, data, size, number);
-            page->image = fz_new_image_from_pixmap(ctx, pixels, nullptr);
-        } else {
-            page->image = fz_new_image_from_buffer(ctx, file->content);
-        }
-        findSize(page,
-            file->format == FZ_IMAGE_TIFF ? readTiff(file, number, page->image)
-                                          : metricResolution(file->format, data, size));
+        page->image = newImage(ctx, file, number);
+        page->look = lookOf(ctx, headOf(file, number, page->image));
     }
-    fz_always(ctx) fz_drop_pixmap(ctx, pixels);
     fz_catch(ctx)
     {
         fz_drop_page(ctx, &page->super);
@@ -204,4 +241,55 @@ fz_document *kw_open_picture(fz_context *ctx, fz_stream *stream)
         fz_rethrow(ctx);
     }
     return &file->super;
+}
+
+bool kw_is_picture(const fz_document *doc) { return doc && doc->drop_document == dropFile; }
+
+kw_picture_look kw_look_at_picture(fz_context *ctx, fz_document *doc, int number)
+{
+    const auto file = reinterpret_cast<PictureFile *>(doc);
+    const unsigned char *const data = file->content->data;
+    const size_t size = file->content->len;
+    if (file->format == FZ_IMAGE_TIFF)
+        return lookOf(ctx, readTiff(file, number));
+    if (file->format == FZ_IMAGE_PNG && size > 24) // MuPDF tells nothing of one that is cut off
+        return lookOf(ctx,
+            { int(numberAt(data + 16, 4, true) & INT_MAX), int(numberAt(data + 20, 4, true) & INT_MAX), 0,
+                metricResolution(file->format, data, size) });
+    fz_image *const head = fz_new_image_from_buffer(ctx, file->content);
+    const kw_picture_look look = lookOf(ctx, headOf(file, number, head));
+    fz_drop_image(ctx, head);
+    return look;
+}
+
+fz_image *kw_load_picture(fz_context *ctx, fz_document *doc, int number)
+{
+    return newImage(ctx, reinterpret_cast<PictureFile *>(doc), number);
+}
+
+fz_matrix kw_turn_of_picture(fz_context *ctx, fz_buffer *bytes)
+{
+    fz_stream *stream = fz_open_buffer(ctx, bytes);
+    fz_document *file = nullptr;
+    fz_image *image = nullptr;
+    fz_matrix turn = fz_identity;
+    fz_var(file);
+    fz_var(image);
+    fz_try(ctx)
+    {
+        file = kw_open_picture(ctx, stream);
+        turn = kw_look_at_picture(ctx, file, 0).turn;
+        image = kw_load_picture(ctx, file, 0);
+        int width = 1, height = 1;
+        fz_matrix small = fz_scale(1, 1); // photos are read in a fraction of their size
+        fz_drop_pixmap(ctx, fz_get_pixmap_from_image(ctx, image, nullptr, &small, &width, &height));
+    }
+    fz_always(ctx)
+    {
+        fz_drop_image(ctx, image);
+        fz_drop_document(ctx, file);
+        fz_drop_stream(ctx, stream);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return turn;
 }

@@ -1,5 +1,6 @@
 #include "engine/fitz/progress.h"
 
+#include "engine/fitz/budget.h"
 #include "engine/fitz/errors.h"
 
 static thread_local struct {
@@ -9,7 +10,12 @@ static thread_local struct {
 
 void kw_watch_progress(int (*step)(void *user, int done, int total), void *user) { watcher = { step, user }; }
 
-bool kw_may_go_on(int done, int total) { return !watcher.step || !watcher.step(watcher.user, done, total); }
+bool kw_may_go_on(int done, int total)
+{
+    if (total)
+        kw_begin_part();
+    return !watcher.step || !watcher.step(watcher.user, done, total);
+}
 
 void kw_step(fz_context *ctx, int done, int total)
 {

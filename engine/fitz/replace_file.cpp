@@ -29,6 +29,7 @@ struct new_file {
     size_t waiting = 0; // bytes that the system was not yet told to write
     bool begun = false; // it was told once
     bool named = false; // else it vanishes with this process
+    struct stat old;    // the target when this began; all zero: there was none
     char target[PATH_MAX];
     char folder[PATH_MAX];
     char temporary[PATH_MAX + 64];
@@ -110,7 +111,7 @@ void create(fz_context *ctx, new_file *file, const char *path)
 {
     if (!realpath(path, file->target))
         snprintf(file->target, sizeof file->target, "%s", path);
-    struct stat old;
+    struct stat &old = file->old;
     const bool exists = stat(file->target, &old) == 0;
     if (exists && !S_ISREG(old.st_mode) && !S_ISDIR(old.st_mode)) // a pipe or a device is nothing to replace
         ofd_throw(ctx, OFD_ERROR_GENERIC, "%s is no file", file->target);
@@ -133,6 +134,20 @@ void create(fz_context *ctx, new_file *file, const char *path)
         kw_copy_access_rights(file->file, file->target, old);
 }
 
+// Writing takes as long as the disk does. What another program has put there since then is not ours to
+// replace.
+void checkTarget(fz_context *ctx, const new_file *file)
+{
+    const struct stat &old = file->old;
+    struct stat now;
+    if (!old.st_ino || stat(file->target, &now) != 0
+        || (now.st_dev == old.st_dev && now.st_ino == old.st_ino && now.st_size == old.st_size
+            && now.st_mtim.tv_sec == old.st_mtim.tv_sec && now.st_mtim.tv_nsec == old.st_mtim.tv_nsec))
+        return;
+    errno = ETXTBSY;
+    raiseSystemError(ctx, "cannot write", file->target);
+}
+
 void replaceTarget(fz_context *ctx, new_file *file)
 {
     if (fsync(file->file) != 0)
@@ -145,6 +160,7 @@ void replaceTarget(fz_context *ctx, new_file *file)
         if (!file->named && errno != EEXIST)
             raiseSystemError(ctx, "cannot write", file->target);
     }
+    checkTarget(ctx, file);
     const int old = open(file->target, O_PATH | O_CLOEXEC); // else renaming takes as long as clearing it away
     const bool renamed = rename(file->temporary, file->target) == 0;
     const int reason = errno;

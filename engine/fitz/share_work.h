@@ -1,6 +1,7 @@
 #ifndef ENGINE_FITZ_SHARE_WORK_H
 #define ENGINE_FITZ_SHARE_WORK_H
 
+#include "engine/fitz/budget.h"
 #include "engine/fitz/mupdf.h"
 
 #include <exception>
@@ -30,7 +31,9 @@ template <class Help, class Work> void kw_share_work(size_t helpers, const Help 
             threads.emplace_back([&] { keepThrown(help); });
     } catch (const std::system_error &) {
     }
+    kw_hold_lock(1); // the threads go on with what stands here
     keepThrown(work);
+    kw_hold_lock(-1);
     for (std::thread &thread : threads)
         thread.join();
     if (thrown)

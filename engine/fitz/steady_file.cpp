@@ -1,5 +1,6 @@
 #include "engine/fitz/steady_file.h"
 
+#include "engine/fitz/budget.h"
 #include "engine/fitz/errors.h"
 
 #include <algorithm>
@@ -292,6 +293,7 @@ fz_stream *kw_open_steady_file(fz_context *ctx, const char *path)
         ofd_throw(ctx, OFD_ERROR_GENERIC, "cannot open: %s: %s", isOther ? "it is no file" : strerror(reason),
             path);
     }
+    kw_read_file_of(file->opened.st_size);
     if (file->opened.st_size <= readAtOnce)
         copyAll(file);
     else

@@ -1,5 +1,6 @@
 #include "engine/fitz/util.h"
 
+#include "engine/fitz/budget.h"
 #include "engine/fitz/errors.h"
 
 #include <cerrno>
@@ -74,6 +75,7 @@ fz_irect kw_picture_box(fz_context *ctx, fz_rect area)
     const fz_irect pixels = fz_round_rect(area);
     if (fz_is_empty_irect(pixels))
         ofd_throw(ctx, OFD_ERROR_ARGUMENT, "the picture is empty");
+    kw_make_pixels(int64_t(width) * int64_t(height));
     return pixels;
 }
 

@@ -1,3 +1,4 @@
+#include "engine/fitz/budget.h"
 #include "engine/fitz/xml_node.h"
 
 #include "engine/fitz/errors.h"
@@ -169,7 +170,11 @@ void kw_drop_xml_tree(fz_context *, ofd_xml *node)
 
 ofd_xml *fz_xml_down(ofd_xml *node) { return node ? node->down : nullptr; }
 ofd_xml *fz_xml_last(ofd_xml *node) { return node ? node->last : nullptr; }
-ofd_xml *fz_xml_next(ofd_xml *node) { return node ? node->next : nullptr; }
+ofd_xml *fz_xml_next(ofd_xml *node)
+{
+    kw_spend(); // most loops over a package's elements pass here
+    return node ? node->next : nullptr;
+}
 ofd_xml *fz_xml_prev(ofd_xml *node) { return node ? node->prev : nullptr; }
 ofd_xml *fz_xml_up(ofd_xml *node) { return node ? node->parent : nullptr; }
 const char *fz_xml_tag(ofd_xml *node) { return node && !node->isText ? node->string : nullptr; }

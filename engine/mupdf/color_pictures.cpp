@@ -30,6 +30,10 @@ fz_colorspace *kw_new_space_of_picture(
 fz_image *__wrap_fz_new_image_from_buffer(fz_context *ctx, fz_buffer *file)
 {
     fz_image *image = __real_fz_new_image_from_buffer(ctx, file);
+    if (image->w <= 0 || image->h <= 0) { // more than an int
+        fz_drop_image(ctx, image);
+        fz_throw(ctx, FZ_ERROR_GENERIC, "the picture is too large");
+    }
     fz_colorspace *space = kw_new_space_of_picture(ctx, file->data, file->len, image->n);
     if (space) {
         fz_drop_colorspace(ctx, image->colorspace);

@@ -8,6 +8,7 @@
 // - Dashes that begin before their line go on from there (8.4.3.6). MuPDF draws a solid line.
 // - A path ends with its drawing. MuPDF has that of a form go on in the page.
 // - What is painted lies over the text before it. MuPDF keeps the text back until its end (ET).
+// - Text goes on behind letters that are filled with a pattern of letters. MuPDF loses its place there.
 #include "engine/mupdf/odd_operators.h"
 
 #include "engine/mupdf/drawer.h"
@@ -221,3 +222,11 @@ struct Odd {
 } // namespace
 
 void kw_pass_over_odd_operators(pdf_processor *processor) { Odd::passOver(processor); }
+
+pdf_text_object_state *kw_text_drawn_by(pdf_processor *processor)
+{
+    const Path *path = paths;
+    while (path && path->processor != processor)
+        path = path->outer;
+    return path ? &kw_drawer_of(processor)->text : nullptr;
+}

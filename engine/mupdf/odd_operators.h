@@ -15,4 +15,7 @@ inline thread_local const kw_operands *kw_read_operands; // of the operator that
 // Has a new processor that draws pass over them.
 void kw_pass_over_odd_operators(pdf_processor *processor);
 
+// What such a processor keeps of its text; null for others.
+pdf_text_object_state *kw_text_drawn_by(pdf_processor *processor);
+
 #endif

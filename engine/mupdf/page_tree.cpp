@@ -13,6 +13,7 @@
 #include "engine/fitz/mupdf.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/mupdf/redirect.h"
+#include "engine/mupdf/time_limit.h"
 
 #include <algorithm>
 #include <array>
@@ -203,6 +204,7 @@ fz_page *__wrap_fz_load_page(fz_context *ctx, fz_document *doc, int number)
     pdf_document *pdf = pdf_document_from_fz_document(ctx, doc);
     fz_page *page = nullptr;
     fz_var(page);
+    kw_begin_part();
     if (pdf && number > 0)
         listPages(ctx, pdf);
     fz_try(ctx) page = __real_fz_load_page(ctx, doc, number);

@@ -3,6 +3,7 @@
 // end of its pixels. Can go once it leaves the one out and fills the whole shape with the other.
 #include "engine/mupdf/color_profile.h"
 #include "engine/mupdf/redirect.h"
+#include "engine/mupdf/time_limit.h"
 
 KW_REDIRECT(pdf_load_shading);
 KW_REDIRECT(fz_fill_shade);
@@ -33,6 +34,7 @@ void __wrap_fz_fill_shade(
 {
     if (kw_is_no_ink(ctx, shade->colorspace))
         return;
+    kw_spend(ctx, 32);
     if (!shade->use_background) {
         __real_fz_fill_shade(ctx, device, shade, ctm, alpha, params);
         return;

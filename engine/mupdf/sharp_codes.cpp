@@ -113,5 +113,24 @@ fz_pixmap *__wrap_fz_load_gif(fz_context *ctx, const unsigned char *data, size_t
 
 fz_pixmap *__wrap_fz_load_bmp(fz_context *ctx, const unsigned char *data, size_t size)
 {
-    return load(ctx, data, size, fz_load_bmp_info, __real_fz_load_bmp);
+    const auto number = [=](size_t at) {
+        return at + 4 > size ? 0
+                             : data[at] | data[at + 1] << 8 | data[at + 2] << 16 | size_t(data[at + 3]) << 24;
+    };
+    const size_t pixels = 10, head = 14, bits = 28, packing = 30, masks = 54;
+    if (number(pixels) >= size) // MuPDF makes them up
+        fz_throw(ctx, FZ_ERROR_GENERIC, "the BMP picture ends before its pixels");
+    // Masks count where the packing says so, else there may be anything.
+    static const unsigned char usual[] = { 0, 0x7c, 0, 0, 0xe0, 3, 0, 0, 0x1f, 0, 0, 0 };
+    if (number(head) < 52 || data[bits] != 16 || number(packing) || masks + sizeof usual > size)
+        return load(ctx, data, size, fz_load_bmp_info, __real_fz_load_bmp);
+    const auto plain = static_cast<unsigned char *>(fz_malloc(ctx, size));
+    memcpy(plain, data, size);
+    memcpy(plain + masks, usual, sizeof usual);
+    fz_pixmap *picture = nullptr;
+    fz_var(picture);
+    fz_try(ctx) picture = load(ctx, plain, size, fz_load_bmp_info, __real_fz_load_bmp);
+    fz_always(ctx) fz_free(ctx, plain);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return picture;
 }

@@ -1,21 +1,29 @@
 #include "engine/mupdf/time_limit.h"
 
 #include "engine/fitz/progress.h"
+#include "engine/mupdf/cpp_errors.h"
 #include "engine/mupdf/form_resources.h"
 #include "engine/mupdf/lost_content.h"
+#include "engine/mupdf/odd_operators.h"
 #include "engine/mupdf/redirect.h"
 
 #include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <ctime>
+#include <exception>
 #include <malloc.h>
+#include <new>
 #include <unistd.h>
 
 KW_REDIRECT(pdf_process_contents);
 KW_REDIRECT(pdf_eval_function);
 KW_REDIRECT(fz_store_scavenge);
 KW_REDIRECT(fz_open_flated);
+KW_REDIRECT(pdf_dict_get);
+KW_REDIRECT(pdf_dict_get_inheritable);
+KW_REDIRECT(pdf_array_get);
+KW_REDIRECT(fz_advance_glyph);
 // What it draws a shape with that it has laid out; both stand in none of its headers.
 extern "C" void __real_fz_convert_rasterizer(fz_context *ctx, void *rasterizer, int even_odd,
     fz_pixmap *target, unsigned char *color, void *overprint);
@@ -24,44 +32,80 @@ extern "C" void __wrap_fz_convert_rasterizer(fz_context *ctx, void *rasterizer, 
 
 namespace {
 
+const int64_t second = 1000000000; // in the processor's time
+const int64_t timeForByte = 10000, timeForPixel = 100;
+const int64_t smallFile = 1 << 20; // has no more
+const int64_t leastMemory = 850 << 20, memoryForByte = 200, memoryForPixel = 16;
+
 struct Limit {
     fz_cookie *cookie; // null: none
-    time_t end;
+    int64_t end;
     int64_t bytes; // what the thread may have taken by then
-    unsigned calls;
     bool over;
+    bool aborted; // by whoever asked for the page: it may be sound
 };
 struct Thread {
-    Limit limit;
-    kwpw_memory_limit memory;
+    Limit page;
+    kw_budget budget;
+    unsigned steps; // since the clock was read
+    time_t tick;    // of the coarse clock, which costs nothing
+    long part;
+    int locks;
+    bool late; // it was refused memory because its time is over: making room helps nobody
 };
 thread_local Thread own; // finding it takes as long as getting a block: each does so once
 
-time_t now()
+int64_t processorTime()
 {
     timespec time;
-    clock_gettime(CLOCK_MONOTONIC_COARSE, &time);
-    return time.tv_sec;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return time.tv_sec * second + time.tv_nsec;
 }
 
-void end(Limit &limit)
+void end(Limit &page)
 {
-    limit.over = true;
-    __atomic_store_n(&limit.cookie->abort, 1, __ATOMIC_RELAXED);
+    page.over = true;
+    __atomic_store_n(&page.cookie->abort, 1, __ATOMIC_RELAXED);
 }
 
-bool isOver(Thread &thread, unsigned calls)
+bool isTimeOver(Thread &thread)
 {
-    Limit &limit = thread.limit;
-    if (!limit.cookie)
+    timespec tick;
+    clock_gettime(CLOCK_MONOTONIC_COARSE, &tick);
+    if (tick.tv_sec == thread.tick && tick.tv_nsec == thread.part)
         return false;
-    const bool looks = (limit.calls += calls) >= 256;
-    if (looks)
-        limit.calls = 0;
-    if (!limit.over
-        && (thread.memory.taken > limit.bytes || (looks && (now() > limit.end || !kw_may_go_on(0, 0)))))
-        end(limit);
-    return limit.over;
+    thread.tick = tick.tv_sec;
+    thread.part = tick.tv_nsec;
+    kw_budget &budget = thread.budget;
+    const int64_t time = processorTime(), beyond = time - budget.started - budget.own;
+    const bool isSpent = budget.most && beyond > budget.left;
+    if (thread.page.cookie) {
+        thread.page.aborted = __atomic_load_n(&thread.page.cookie->abort, __ATOMIC_RELAXED);
+        if (isSpent || thread.page.aborted || time > thread.page.end || !kw_may_go_on(0, 0))
+            end(thread.page);
+        return thread.page.over;
+    }
+    // Whoever undoes what was begun needs some time, too, but no one gets any for ever.
+    if (isSpent)
+        budget.left = beyond + (budget.own / 2 >> std::min(budget.refusals++, 30));
+    return isSpent;
+}
+
+// Now and then whether the time is over.
+bool spend(Thread &thread, unsigned steps)
+{
+    if ((thread.steps += steps) < 32)
+        return false;
+    thread.steps = 0;
+    return thread.page.over || isTimeOver(thread);
+}
+
+bool isOver(Thread &thread, unsigned steps)
+{
+    Limit &page = thread.page;
+    if (page.cookie && !page.over && thread.budget.taken > page.bytes)
+        end(page);
+    return page.over || spend(thread, steps);
 }
 
 // Blocks count as what they really take, so that freeing them is no guess.
@@ -69,16 +113,19 @@ int64_t sizeOf(void *block) { return int64_t(malloc_usable_size(block)); }
 
 bool isRefused(Thread &thread, int64_t more)
 {
-    return isOver(thread, 1) || (thread.memory.most && more > 0 && thread.memory.taken > thread.memory.most);
+    const int64_t small = 1 << 16, forSmall = 32 << 20; // with which an operation is undone
+    const kw_budget &budget = thread.budget;
+    return (thread.late = isOver(thread, 1))
+        || (budget.most && more > 0 && budget.taken > budget.most + (more < small ? forSmall : 0));
 }
 
 void *resize(void *, void *block, size_t size)
 {
     Thread &thread = own;
     const int64_t before = sizeOf(block), more = int64_t(size) - before;
-    thread.memory.taken += more;
+    thread.budget.taken += more;
     void *const resized = isRefused(thread, more) ? nullptr : realloc(block, size);
-    thread.memory.taken += (resized ? sizeOf(resized) - before : 0) - more;
+    thread.budget.taken += (resized ? sizeOf(resized) - before : 0) - more;
     return resized;
 }
 
@@ -87,15 +134,15 @@ void *allocate(void *, size_t size)
 {
     const int64_t more = int64_t(std::max<size_t>((size + 23) & ~size_t(15), 32)) - 8; // as malloc rounds it
     Thread &thread = own;
-    thread.memory.taken += more;
+    thread.budget.taken += more;
     void *const block = isRefused(thread, more) ? nullptr : malloc(size);
-    thread.memory.taken -= block ? 0 : more;
+    thread.budget.taken -= block ? 0 : more;
     return block;
 }
 
 void release(void *, void *block)
 {
-    own.memory.taken -= sizeOf(block);
+    own.budget.taken -= sizeOf(block);
     free(block);
 }
 
@@ -103,8 +150,7 @@ std::atomic<fz_stream_next_fn *> unpack; // MuPDF's; the same for all streams
 
 int unpackInTime(fz_context *ctx, fz_stream *stream, size_t most)
 {
-    if (isOver(own, 16))
-        kwpw_give_up_page(ctx);
+    kw_spend(ctx, 16);
     return unpack.load(std::memory_order_relaxed)(ctx, stream, most);
 }
 
@@ -112,26 +158,134 @@ int unpackInTime(fz_context *ctx, fz_stream *stream, size_t most)
 
 const fz_alloc_context kwpw_allocator = { nullptr, allocate, resize, release };
 
-kwpw_memory_limit kwpw_begin_memory_limit()
+kw_budget kw_open_budget(kw_costs *document, double seconds)
 {
-    static const int64_t half = int64_t(sysconf(_SC_PHYS_PAGES)) * sysconf(_SC_PAGESIZE) / 2;
-    const kwpw_memory_limit before = own.memory;
-    if (!before.most)
-        own.memory = { 0, std::max(kw_most_for_page, half) };
+    const kw_budget before = own.budget;
+    if (before.most) {
+        own.budget.document = document ? document : before.document;
+        return before;
+    }
+    const int64_t callsCount = 1000; // what callers make of a document is no file
+    const auto time = int64_t(seconds * second);
+    own.budget = { leastMemory, 0, processorTime(), time / 6, document && document->exhausted ? 0 : time, 0,
+        nullptr, 0 };
+    kw_read_file_of(document ? document->read += callsCount : 0);
+    own.budget.document = document;
+    own.tick = 0;
     return before;
 }
 
-void kwpw_end_memory_limit(kwpw_memory_limit before) { own.memory.most = before.most; }
+kw_budget kw_current_budget() { return own.budget; }
+
+void kw_close_budget(const kw_budget &before)
+{
+    if (!before.most && own.budget.document && own.budget.refusals)
+        ++own.budget.document->exhausted;
+    own.budget.document = before.document;
+    if (!before.most)
+        own.budget.most = 0;
+}
+
+void kw_read_file_of(int64_t bytes)
+{
+    static const int64_t half = int64_t(sysconf(_SC_PHYS_PAGES)) * sysconf(_SC_PAGESIZE) / 2,
+                         mostMemory = std::max(kw_most_for_page, half); // else the system ends the reader
+    kw_budget &budget = own.budget;
+    if (!budget.most)
+        return;
+    bytes = std::clamp<int64_t>(bytes, 0, int64_t(1) << 40);
+    budget.most = std::min(budget.most + bytes * memoryForByte, mostMemory);
+    budget.left += (std::max(budget.read + bytes, smallFile) - std::max(budget.read, smallFile))
+        * timeForByte;
+    budget.read += bytes;
+    if (budget.document)
+        budget.document->read += bytes;
+}
+
+void kw_make_pixels(int64_t count)
+{
+    own.budget.most += own.budget.most ? count * memoryForPixel : 0;
+    own.budget.left += count * timeForPixel;
+}
+
+void kw_begin_part()
+{
+    if (!own.budget.most)
+        return;
+    const int64_t time = processorTime();
+    own.budget.left -= std::max<int64_t>(time - own.budget.started - own.budget.own, 0);
+    own.budget.started = time;
+}
+
+void kw_spend(fz_context *ctx, unsigned steps)
+{
+    if (spend(own, steps))
+        kwpw_give_up_page(ctx);
+}
+
+// Nothing is raised where something is being cleared away, or past a lock.
+static void refuse(Thread &thread)
+{
+    if (thread.locks || std::uncaught_exceptions())
+        return;
+    if (kw_raise_past_objects(thread.budget.document ? thread.budget.document->ctx : nullptr))
+        throw std::bad_alloc();
+}
+
+void kw_spend(unsigned steps)
+{
+    Thread &thread = own;
+    if (spend(thread, steps))
+        refuse(thread);
+}
+
+void kw_hold_lock(int count) { own.locks += count; }
+
+// Sanitizers have their own, and compare what was made with how it is given back.
+#ifndef __has_feature
+#define __has_feature(name) 0
+#endif
+#if !defined(__SANITIZE_ADDRESS__) && !__has_feature(address_sanitizer)
+static void *again(size_t size) // where nothing can be refused
+{
+    void *const block = malloc(size);
+    if (!block)
+        throw std::bad_alloc();
+    own.budget.taken += sizeOf(block);
+    return block;
+}
+void *operator new(size_t size)
+{
+    Thread &thread = own;
+    void *const block = malloc(size ? size : 1);
+    const int64_t more = thread.budget.most ? sizeOf(block) : 0;
+    thread.budget.taken += more;
+    if (!block || (more && isRefused(thread, more))) {
+        thread.budget.taken -= more;
+        free(block);
+        refuse(thread);
+        return again(size);
+    }
+    return block;
+}
+void *operator new[](size_t size) { return operator new(size); }
+void operator delete(void *block) noexcept { release(nullptr, block); }
+void operator delete[](void *block) noexcept { release(nullptr, block); }
+void operator delete(void *block, size_t) noexcept { release(nullptr, block); }
+void operator delete[](void *block, size_t) noexcept { release(nullptr, block); }
+#endif
 
 void kwpw_begin_time_limit(fz_cookie *cookie, int seconds)
 {
-    own.limit = { cookie, now() + seconds, own.memory.taken + kw_most_for_page, 0, false };
+    own.page = { cookie, processorTime() + seconds * second, own.budget.taken + kw_most_for_page, false,
+        false };
+    own.tick = 0;
 }
 
 void kwpw_give_up_page(fz_context *ctx)
 {
-    if (own.limit.cookie)
-        end(own.limit);
+    if (own.page.cookie)
+        end(own.page);
     ofd_throw(ctx, OFD_ERROR_RESOURCE, "the page takes too long");
 }
 
@@ -153,12 +307,13 @@ fz_buffer *kw_read_drawing(fz_context *ctx, fz_stream *stream)
     return bytes;
 }
 
-bool kwpw_has_time_limit() { return own.limit.cookie != nullptr; }
+bool kwpw_has_time_limit() { return own.page.cookie != nullptr; }
 
 bool kwpw_end_time_limit()
 {
-    own.limit.cookie = nullptr;
-    return own.limit.over;
+    const bool over = own.page.over && !own.page.aborted;
+    own.page = {};
+    return over;
 }
 
 // The library has the two objects in this order, whatever its header says.
@@ -166,14 +321,25 @@ void __wrap_pdf_process_contents(fz_context *ctx, pdf_processor *processor, pdf_
     pdf_obj *resources, pdf_obj *content, fz_cookie *cookie)
 {
     // A form within a page has the page's time, and its record.
-    fz_cookie local = {}, *const used = cookie ? cookie : own.limit.cookie ? own.limit.cookie : &local;
+    fz_cookie local = {}, *const used = cookie ? cookie : own.page.cookie ? own.page.cookie : &local;
+    // Letters that are filled with a pattern of letters are drawn within their text, which goes on behind
+    // them.
+    pdf_text_object_state *const text = kw_text_drawn_by(processor);
+    fz_matrix before[2];
+    if (text)
+        pdf_tos_save(ctx, text, before);
     kw_found_resources found;
     kw_begin_resources(ctx, &found, resources);
     fz_try(ctx) kw_run_in_time(ctx, used, kw_longest_page, [&] {
         kw_pdf_note_lost(ctx, content, used,
             [&] { __real_pdf_process_contents(ctx, processor, doc, found.all, content, used); });
     });
-    fz_always(ctx) kw_end_resources(ctx, &found);
+    fz_always(ctx)
+    {
+        kw_end_resources(ctx, &found);
+        if (text)
+            pdf_tos_restore(ctx, text, before);
+    }
     fz_catch(ctx) fz_rethrow(ctx);
     // What MuPDF raises where it has no cookie to note it in.
     if (local.incomplete)
@@ -186,15 +352,40 @@ void __wrap_pdf_process_contents(fz_context *ctx, pdf_processor *processor, pdf_
 void __wrap_pdf_eval_function(
     fz_context *ctx, pdf_function *function, const float *in, int inputs, float *out, int outputs)
 {
-    if (isOver(own, 64))
-        kwpw_give_up_page(ctx);
+    kw_spend(ctx, 64);
     __real_pdf_eval_function(ctx, function, in, inputs, out, outputs);
+}
+
+// Most loops over a document's objects pass here.
+pdf_obj *__wrap_pdf_dict_get(fz_context *ctx, pdf_obj *dict, pdf_obj *key)
+{
+    kw_spend(ctx);
+    return __real_pdf_dict_get(ctx, dict, key);
+}
+
+pdf_obj *__wrap_pdf_dict_get_inheritable(fz_context *ctx, pdf_obj *dict, pdf_obj *key)
+{
+    kw_spend(ctx, 4);
+    return __real_pdf_dict_get_inheritable(ctx, dict, key);
+}
+
+pdf_obj *__wrap_pdf_array_get(fz_context *ctx, pdf_obj *array, int index)
+{
+    kw_spend(ctx);
+    return __real_pdf_array_get(ctx, array, index);
+}
+
+// Who lays out lines looks through the rest of the text for each of them.
+float __wrap_fz_advance_glyph(fz_context *ctx, fz_font *font, int glyph, int vertical)
+{
+    kw_spend(ctx);
+    return __real_fz_advance_glyph(ctx, font, glyph, vertical);
 }
 
 // MuPDF gives up what it keeps, one thing after the other, for memory that a page gets no more.
 int __wrap_fz_store_scavenge(fz_context *ctx, size_t size, int *phase)
 {
-    return isOver(own, 0) ? 0 : __real_fz_store_scavenge(ctx, size, phase);
+    return own.late ? 0 : __real_fz_store_scavenge(ctx, size, phase);
 }
 
 // A few bytes may unpack to more blanks than anybody can read, and these take no memory.

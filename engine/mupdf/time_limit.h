@@ -1,13 +1,13 @@
-// Ends the drawing of a page that would take for ever, or all memory. A few lines of PDF can call each other
-// billions of times, and MuPDF asks nobody between the calls, but for memory and for bytes to unpack: there
-// the clock is read.
+// The budget of an operation (fitz/budget.h), and the limit of a page within it. That also ends a drawing
+// within MuPDF, where a few lines of PDF can call each other billions of times.
 //
 // Who reads PDF content without a limit of his own (texts, conversions, prints) gets one all the same: the
-// calls of pdf_process_contents are redirected to us. All of this can go once MuPDF looks at the cookie's
-// "abort" whenever PDF content calls a form, and every reader of content can hand it a cookie.
+// calls of pdf_process_contents are redirected to us. That can go once MuPDF looks at the cookie's "abort"
+// whenever PDF content calls a form, and every reader of content can hand it a cookie.
 #ifndef ENGINE_MUPDF_TIME_LIMIT_H
 #define ENGINE_MUPDF_TIME_LIMIT_H
 
+#include "engine/fitz/budget.h"
 #include "engine/fitz/errors.h"
 #include "engine/fitz/mupdf.h"
 
@@ -16,20 +16,32 @@
 // For every context that draws pages.
 extern const fz_alloc_context kwpw_allocator;
 
-// What a thread has taken from there, and the most that it gets; 0: all there is. An operation that wants
-// half of the machine's memory fails, before the system ends the reader with all that nobody has saved.
-struct kwpw_memory_limit {
-    int64_t taken, most;
+// Of a document: by these goes what its operations may cost.
+struct kw_costs {
+    fz_context *ctx;
+    int64_t read;  // bytes of all files that it has come from
+    int exhausted; // operations that used up their budget. The next ones get less, so that many end soon, too
 };
-kwpw_memory_limit kwpw_begin_memory_limit(); // operations within others share theirs
-void kwpw_end_memory_limit(kwpw_memory_limit before);
+// Of a thread, in bytes and in the processor's time.
+struct kw_budget {
+    int64_t most, taken;  // bytes; 0: no operation is open
+    int64_t started, own; // when the latest part of the work began, and what each part has for itself
+    int64_t left;         // for all that take longer
+    int64_t read;         // bytes of files
+    kw_costs *document;   // or null
+    int refusals;
+};
+// Operations within others share theirs. `seconds`: what the smallest file has. Answers what is to be given
+// back at the end.
+kw_budget kw_open_budget(kw_costs *document, double seconds = 7.5);
+kw_budget kw_current_budget();
+void kw_close_budget(const kw_budget &before);
 
 // From now on this thread gets no memory once the seconds are over, once whoever waits for its work has it
 // stopped (fitz/progress.h), or once it has taken more than any page needs, and the cookie says "abort".
 void kwpw_begin_time_limit(fz_cookie *cookie, int seconds);
 bool kwpw_end_time_limit(); // whether they were over
 bool kwpw_has_time_limit();
-[[noreturn]] void kwpw_give_up_page(fz_context *ctx); // as if they were over
 
 // Seconds for reading a page, whoever does it; and for drawing or writing it where nobody waits for it.
 const int kw_longest_page = 15, kw_longest_writing = 60, kw_any_time = 1 << 30;

@@ -8,6 +8,7 @@
 #include "engine/mupdf/faxes.h"
 #include "engine/mupdf/redirect.h"
 #include "engine/mupdf/stored_jpx.h"
+#include "engine/mupdf/time_limit.h"
 
 #include <cmath>
 #include <cstring>
@@ -28,6 +29,7 @@ struct WholeData {
 int next(fz_context *ctx, fz_stream *stream, size_t most)
 {
     const auto whole = static_cast<WholeData *>(stream->state);
+    kw_spend(ctx, 32);
     const size_t count = fz_available(ctx, whole->data, most);
     unsigned char *const begin = count ? whole->data->rp : whole->white;
     stream->rp = begin;

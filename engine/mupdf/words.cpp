@@ -8,8 +8,8 @@
 // a seal. Can go once MuPDF does so, and reads whole numbers of 64 bits.
 //
 // Browsers write gradients as little programs (7.10.5). Where one says "true" or "false" MuPDF takes it for a
-// value of a document, knows none in programs, and paints black. And it ends a drawing at the word "endstream",
-// which has no meaning there.
+// value of a document, knows none in programs, and paints black. And it ends a drawing at the word
+// "endstream", which has no meaning there.
 #include "engine/mupdf/lost_content.h"
 #include "engine/mupdf/redirect.h"
 

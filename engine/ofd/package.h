@@ -175,6 +175,7 @@ struct ofd_document {
     // What deleted pages used, until the next saving: IDs of resources and templates, and resource files.
     std::unordered_set<std::string> deleted_uses, deleted_resources;
     bool pages_gone, revisions_gone; // since it was opened
+    bool handed_out;                 // a copy that is only made to be saved
     // While a sorted copy is made: the parts in the order of reading, an empty name behind each page.
     std::vector<std::string> *read_log;
 

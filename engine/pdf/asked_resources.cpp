@@ -204,32 +204,9 @@ fz_buffer *newFax(fz_context *ctx, fz_buffer *rows, int width, int height)
 
 void keepOwnSigns(fz_context *ctx, pdf_document *pdf, pdf_obj *picture)
 {
-    const int width = pdf_dict_get_int(ctx, picture, PDF_NAME(Width)),
-              height = pdf_dict_get_int(ctx, picture, PDF_NAME(Height));
-    fz_buffer *rows = pdf_load_stream(ctx, picture), *fax = nullptr;
-    fz_var(fax);
-    fz_try(ctx)
-    {
-        fax = newFax(ctx, rows, width, height);
-        if (fax) {
-            pdf_update_stream(ctx, pdf, picture, fax, 1);
-            pdf_dict_put(ctx, picture, PDF_NAME(Filter), PDF_NAME(CCITTFaxDecode));
-            pdf_obj *how = pdf_dict_put_dict(ctx, picture, PDF_NAME(DecodeParms), 3);
-            pdf_dict_put_int(ctx, how, PDF_NAME(K), -1);
-            pdf_dict_put_int(ctx, how, PDF_NAME(Columns), width);
-            pdf_dict_put_int(ctx, how, PDF_NAME(Rows), height);
-        } else {
-            kw_pdf_put_packed(ctx, pdf, picture, rows);
-        }
-    }
-    fz_always(ctx)
-    {
-        fz_drop_buffer(ctx, fax);
-        fz_drop_buffer(ctx, rows);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
+    kw_with(ctx, pdf_load_stream(ctx, picture), fz_drop_buffer,
+        [=](fz_buffer *rows) { kw_pdf_put_rows(ctx, pdf, picture, rows); });
 }
-
 using Numbers = std::unordered_set<int>;
 
 // The lists of signs that scans used which no page shows any more, or not as the file has them.
@@ -295,6 +272,30 @@ void keepAsked(
 }
 
 } // namespace
+
+void kw_pdf_put_rows(fz_context *ctx, pdf_document *pdf, pdf_obj *picture, fz_buffer *rows)
+{
+    const int width = pdf_dict_get_int(ctx, picture, PDF_NAME(Width)),
+              height = pdf_dict_get_int(ctx, picture, PDF_NAME(Height));
+    fz_buffer *fax = nullptr;
+    fz_var(fax);
+    fz_try(ctx)
+    {
+        fax = newFax(ctx, rows, width, height);
+        if (fax) {
+            pdf_update_stream(ctx, pdf, picture, fax, 1);
+            pdf_dict_put(ctx, picture, PDF_NAME(Filter), PDF_NAME(CCITTFaxDecode));
+            pdf_obj *how = pdf_dict_put_dict(ctx, picture, PDF_NAME(DecodeParms), 3);
+            pdf_dict_put_int(ctx, how, PDF_NAME(K), -1);
+            pdf_dict_put_int(ctx, how, PDF_NAME(Columns), width);
+            pdf_dict_put_int(ctx, how, PDF_NAME(Rows), height);
+        } else {
+            kw_pdf_put_packed(ctx, pdf, picture, rows);
+        }
+    }
+    fz_always(ctx) fz_drop_buffer(ctx, fax);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
 
 pdf_obj *kw_pdf_new_asked_resources(fz_context *ctx, pdf_document *pdf, const kw_pdf_part &drawing)
 {

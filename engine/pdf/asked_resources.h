@@ -20,6 +20,8 @@ bool kw_pdf_lists_unasked(
 // raise.
 void kw_pdf_keep_asked(
     fz_context *ctx, pdf_document *pdf, kw_pdf_part_walk *walk, const kw_pdf_part &part, bool whole = false);
+// Gives a picture these pixels: as a fax where that suits black and white, else packed.
+void kw_pdf_put_rows(fz_context *ctx, pdf_document *pdf, pdf_obj *picture, fz_buffer *rows);
 // All pages. Of their scans only those get signs of their own that shared them with one that is gone.
 void kw_pdf_keep_asked(fz_context *ctx, pdf_document *pdf);
 

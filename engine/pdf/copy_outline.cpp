@@ -1,10 +1,12 @@
 #include "engine/pdf/copy_outline.h"
+#include "engine/fitz/budget.h"
 
 #include <algorithm>
 
 // MuPDF gives an entry without a target the first page.
 int kw_outline_page(fz_context *ctx, fz_document *source, const fz_outline *entry)
 {
+    kw_spend(); // each entry asks all below it
     if (!entry->uri || fz_is_external_link(ctx, entry->uri))
         return 0;
     return std::max(0, fz_page_number_from_location(ctx, source, entry->page) + 1);

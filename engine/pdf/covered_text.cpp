@@ -20,22 +20,6 @@ bool isDigit(char32_t letter) { return letter < 0x80 && isdigit(int(letter)); }
 
 bool isChinese(char32_t letter) { return letter >= 0x3000; }
 
-// Without accents, which may have been drawn by themselves.
-void addLetter(std::u32string *letters, int code)
-{
-    const auto isMark = [](uint32_t one) {
-        return ucdn_get_general_category(one) == UCDN_GENERAL_CATEGORY_MN;
-    };
-    int folded[ofd_most_folded];
-    for (int i = 0, count = ofd_folded_letters(code, folded); i < count; ++i) {
-        uint32_t letter = uint32_t(folded[i]), rest = 0, mark = 0;
-        while (ucdn_decompose(letter, &rest, &mark) && isMark(mark))
-            letter = rest;
-        if (ucdn_get_general_category(letter) <= UCDN_GENERAL_CATEGORY_NO && !isMark(letter)) // else a sign
-            *letters += char32_t(letter);
-    }
-}
-
 // ---- what the pages say ----
 
 // Runs `read(page)`; a scanned page says in its unseen text what it shows.
@@ -122,7 +106,7 @@ void addLettersBelow(
             const fz_rect box = letter.box();
             const bool isCovered = ofd_is_covered(masks, { (box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2 });
             const size_t place = letters.size();
-            addLetter(&letters, letter.code);
+            kw_add_letters(&letters, letter.code);
             const char32_t next = place < letters.size() ? letters[place] : 0;
             if (isCovered != wasCovered && !isDigit(latest) && !isDigit(next))
                 covered->edges.insert({ latest, next });
@@ -161,7 +145,7 @@ bool shows(fz_context *ctx, const kw_covered_text &covered, int number, const st
             readPage(ctx, covered.source, number, [=](fz_page *page) {
                 readLetters(
                     ctx, [=](fz_device *device) { kw_run_page_out(ctx, page, device, fz_identity); },
-                    [=](const kw_letter &letter) { addLetter(letters, letter.code); });
+                    [=](const kw_letter &letter) { kw_add_letters(letters, letter.code); });
             });
     }
     fz_catch(ctx)
@@ -253,6 +237,21 @@ void hideLetter(char *at)
 
 } // namespace
 
+void kw_add_letters(std::u32string *letters, int code)
+{
+    const auto isMark = [](uint32_t one) {
+        return ucdn_get_general_category(one) == UCDN_GENERAL_CATEGORY_MN;
+    };
+    int folded[ofd_most_folded];
+    for (int i = 0, count = ofd_folded_letters(code, folded); i < count; ++i) {
+        uint32_t letter = uint32_t(folded[i]), rest = 0, mark = 0;
+        while (ucdn_decompose(letter, &rest, &mark) && isMark(mark))
+            letter = rest;
+        if (ucdn_get_general_category(letter) <= UCDN_GENERAL_CATEGORY_NO && !isMark(letter)) // else a sign
+            *letters += char32_t(letter);
+    }
+}
+
 void kw_find_covered_text(
     fz_context *ctx, fz_document *source, const std::vector<int> &pages, kw_covered_text *covered)
 {
@@ -274,7 +273,7 @@ bool kw_hide_covered(fz_context *ctx, const kw_covered_text &covered, kw_text_pa
             int code = 0;
             char *const place = at;
             at += fz_chartorune(&code, at);
-            addLetter(&said->all, code);
+            kw_add_letters(&said->all, code);
             said->places.resize(said->all.size(), place);
         }
         const auto picture = covered.pictures.lower_bound(pages.first);

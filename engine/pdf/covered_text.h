@@ -9,10 +9,15 @@
 #include "engine/records/covered_text.h"
 
 #include <climits>
+#include <string>
 
 // Finds what masks cover on these pages (from 1) that are about to leave the document. Raises.
 void kw_find_covered_text(
     fz_context *ctx, fz_document *source, const std::vector<int> &pages, kw_covered_text *covered);
+
+// The letters that a character is compared by: without accents, which may have been drawn by themselves, and
+// none for signs.
+void kw_add_letters(std::u32string *letters, int code);
 
 // The pages that a text belongs to, from 1. What programs read, such as an address, belongs to none.
 struct kw_text_pages {

@@ -1,515 +1,723 @@
 #include "engine/pdf/cut_fonts.h"
 
+#include "engine/fitz/character_map.h"
 #include "engine/fitz/cut_font.h"
 #include "engine/fitz/errors.h"
-#include "engine/fitz/font_subset.h"
+#include "engine/fitz/font_bytes.h"
+#include "engine/fitz/font_rules.h"
+#include "engine/fitz/letter_shape.h"
+#include "engine/ofd/write/font_file.h"
+#include "engine/pdf/new_codes.h"
 #include "engine/pdf/save.h"
 
+#include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <ft2build.h>
-#include <utility>
 #include FT_FREETYPE_H
-#include FT_CID_H
 
 namespace {
 
-using Codes = std::set<unsigned>;
+struct Letter {
+    unsigned code = 0, now = 0;
+    int id = -1, glyph = -1; // in the old font
+    std::u32string text;
+    uint64_t look = 0;
+    double width = 0;
+
+    // By Unicode. What nobody can read has no order of its own.
+    bool operator<(const Letter &other) const
+    {
+        const int order = text.compare(other.text);
+        return order ? order < 0 : look != other.look ? look < other.look : width < other.width;
+    }
+};
 
 struct Font {
     pdf_obj *object = nullptr; // a reference
     pdf_font_desc *loaded = nullptr;
-    const Codes *codes = nullptr;
-    bool whole = false;
-};
-
-struct Map { // to characters
-    pdf_obj *stream = nullptr;
-    bool whole = false;
-    Codes codes;
-};
-
-struct File {
-    pdf_obj *descriptor = nullptr, *key = nullptr;
-    std::vector<Font *> fonts;
-    bool whole = false;
-    std::set<int> glyphs;
-    std::set<std::string> names;
+    std::vector<Letter> letters;
+    bool keeps = false; // their codes
+    // The file while it is made.
+    std::string bytes, characters;
+    std::vector<int> glyphs;
+    ofd_font_plan plan;
 };
 
 struct Cut {
     pdf_document *pdf;
-    std::vector<Font> fonts;
-    std::map<int, File> files; // by the numbers of their streams
-    std::map<int, Map> maps;   // likewise
-    std::set<int> whole;       // fonts
+    kw_pdf_shown_codes *shown;
+    std::map<int, Font> fonts; // by the numbers of their objects
+    std::map<int, kw_pdf_new_codes> codes;
 };
 
-FT_Face faceOf(const Font &font) { return static_cast<FT_Face>(font.loaded->font->ft_face); }
+FT_Face faceOf(const pdf_font_desc *font) { return static_cast<FT_Face>(font->font->ft_face); }
 
-pdf_obj *lettersOf(fz_context *ctx, pdf_obj *font)
+bool isDrawn(fz_context *ctx, const Font &font)
 {
-    pdf_obj *const part = pdf_array_get(ctx, pdf_dict_get(ctx, font, PDF_NAME(DescendantFonts)), 0);
-    return part ? part : font;
+    return pdf_dict_get(ctx, font.object, PDF_NAME(CharProcs));
 }
 
-// What a user fills in may need any letter.
-void findFormFonts(fz_context *ctx, Cut *cut)
+pdf_obj *partOf(fz_context *ctx, pdf_obj *font)
 {
-    pdf_obj *const fonts = pdf_dict_getp(ctx, pdf_trailer(ctx, cut->pdf), "Root/AcroForm/DR/Font");
-    for (int i = 0; i < pdf_dict_len(ctx, fonts); ++i)
-        cut->whole.insert(pdf_to_num(ctx, pdf_dict_get_val(ctx, fonts, i)));
+    return pdf_array_get(ctx, pdf_dict_get(ctx, font, PDF_NAME(DescendantFonts)), 0);
 }
 
-int glyphOf(fz_context *ctx, const Font &font, unsigned code)
+// ---- the letters ----
+
+// As the page's text has it.
+void readText(const pdf_font_desc *font, Letter *letter)
 {
-    const int id = pdf_lookup_cmap(font.loaded->encoding, code);
-    return id < 0 ? -1 : pdf_font_cid_to_gid(ctx, font.loaded, id);
+    int codes[PDF_MRANGE_CAP] = {};
+    int count = font->to_unicode ? pdf_lookup_cmap_full(font->to_unicode, unsigned(letter->id), codes) : 0;
+    if (count == 0 && size_t(letter->id) < font->cid_to_ucs_len) {
+        codes[0] = font->cid_to_ucs[letter->id];
+        count = 1;
+    }
+    for (int i = 0; i < count; ++i) {
+        const char *ligature = kw_ligature_letters(codes[i]); // who searches types these
+        if (!ligature && codes[i] > 0 && codes[i] != FZ_REPLACEMENT_CHARACTER)
+            letter->text += char32_t(codes[i]);
+        while (ligature && *ligature)
+            letter->text += char32_t(*ligature++);
+    }
 }
 
-// ---- what the codes of simple fonts are called ----
-
-struct Names {
-    const char *known[256] = {};
-};
-
-pdf_obj *differencesOf(fz_context *ctx, pdf_obj *font)
+// Of a simple font; of others a number for each letter is enough to tell them apart.
+void readWidths(fz_context *ctx, Font *font)
 {
-    return pdf_dict_get(ctx, pdf_dict_get(ctx, font, PDF_NAME(Encoding)), PDF_NAME(Differences));
+    pdf_obj *const widths = pdf_dict_get(ctx, font->object, PDF_NAME(Widths));
+    const int first = pdf_dict_get_int(ctx, font->object, PDF_NAME(FirstChar));
+    for (Letter &letter : font->letters) {
+        const int place = int(letter.code) - first;
+        letter.width = place >= 0 && place < pdf_array_len(ctx, widths)
+            ? double(pdf_array_get_real(ctx, widths, place))
+            : double(pdf_lookup_hmtx(ctx, font->loaded, letter.id).w);
+    }
+    pdf_obj *const rows = pdf_dict_get(ctx, partOf(ctx, font->object), PDF_NAME(W));
+    for (int i = 0; i + 1 < pdf_array_len(ctx, rows);) {
+        const int from = pdf_array_get_int(ctx, rows, i);
+        pdf_obj *const list = pdf_array_get(ctx, rows, i + 1);
+        const bool each = pdf_is_array(ctx, list);
+        const int to = each ? from + pdf_array_len(ctx, list) - 1 : pdf_to_int(ctx, list);
+        for (Letter &letter : font->letters) // in the order of their codes
+            if (letter.id >= from && letter.id <= to)
+                letter.width = double(each ? pdf_array_get_real(ctx, list, letter.id - from)
+                                           : pdf_array_get_real(ctx, rows, i + 2));
+        i += each ? 2 : 3;
+    }
 }
 
-template <class Steps> void eachDifference(fz_context *ctx, pdf_obj *font, const Steps &steps)
+void addFont(fz_context *ctx, Cut *cut, int number, const std::set<unsigned> &codes)
 {
-    pdf_obj *const list = differencesOf(ctx, font);
+    Font &font = cut->fonts[number];
+    font.object = pdf_new_indirect(ctx, cut->pdf, number, 0);
+    font.loaded = pdf_load_font(ctx, cut->pdf, nullptr, font.object);
+    font.keeps = cut->shown->mixed.count(number);
+    for (const unsigned code : codes) {
+        Letter &letter = font.letters.emplace_back();
+        letter.code = letter.now = code;
+        letter.id = pdf_lookup_cmap(font.loaded->encoding, code);
+        if (letter.id < 0)
+            continue;
+        letter.glyph = isDrawn(ctx, font) ? int(code) : pdf_font_cid_to_gid(ctx, font.loaded, letter.id);
+        letter.look = kw_glyph_look(font.loaded->font, letter.glyph);
+        readText(font.loaded, &letter);
+    }
+    readWidths(ctx, &font);
+}
+
+// ---- the new codes ----
+
+// Those of simple fonts, the usual ones first. One is special: blanks get more room where a text asks for it.
+void numberSimple(Font *font, bool spaces)
+{
+    const unsigned blank = ' ';
+    std::vector<unsigned> free;
+    for (const auto &[from, to] :
+        { std::pair(33u, 126u), { 161u, 255u }, { 1u, 31u }, { 127u, 160u }, { 0u, 0u } })
+        for (unsigned code = from; code <= to; ++code)
+            free.push_back(code);
+    size_t next = 0;
+    bool taken = false;
+    for (Letter &letter : font->letters) {
+        const bool isBlank = spaces ? letter.code == blank : !taken && letter.text == U" ";
+        taken |= isBlank;
+        letter.now = isBlank ? blank : free[std::min(next++, free.size() - 1)];
+    }
+}
+
+bool isSubset(fz_context *ctx, pdf_obj *font)
+{
+    const char *const name = pdf_to_name(ctx, pdf_dict_get(ctx, font, PDF_NAME(BaseFont)));
+    return strlen(name) > 7 && name[6] == '+';
+}
+
+bool isEmbedded(fz_context *ctx, const Font &font)
+{
+    return isDrawn(ctx, font) || (font.loaded->is_embedded && faceOf(font.loaded));
+}
+
+// Codes that stand for characters tell nothing of other texts, and some readers ask for them.
+bool isCharacterCode(fz_context *ctx, const Font &font)
+{
+    pdf_obj *const encoding = pdf_dict_get(ctx, font.object, PDF_NAME(Encoding));
+    if (partOf(ctx, font.object))
+        return pdf_is_name(ctx, encoding) && strncmp(pdf_to_name(ctx, encoding), "Identity", 8) != 0;
+    return false;
+}
+
+void giveNewCodes(fz_context *ctx, Cut *cut, int number, Font *font)
+{
+    std::sort(font->letters.begin(), font->letters.end());
+    const bool composite = partOf(ctx, font->object);
+    font->keeps |= !isEmbedded(ctx, *font) || isCharacterCode(ctx, *font)
+        || (!composite && font->letters.size() > 256);
+    if (font->keeps)
+        return;
+    if (!composite)
+        numberSimple(font, cut->shown->spaces);
+    for (size_t i = 0; composite && i < font->letters.size(); ++i)
+        font->letters[i].now = unsigned(i) + 1;
+    kw_pdf_new_codes &codes = cut->codes[number];
+    codes.font = font->loaded;
+    codes.length = composite ? 2 : 1;
+    for (const Letter &letter : font->letters)
+        codes.codes[letter.code] = letter.now;
+}
+
+// ---- the file ----
+
+// Of a simple font, by its codes: readers ask one or the other of these tables.
+void mapCodes(Font *font)
+{
+    std::map<unsigned, int> codes;
+    std::string plain;
+    kw_add_number(&plain, 0, 2); // format
+    kw_add_number(&plain, 262, 2);
+    kw_add_number(&plain, 0, 2);
+    plain.resize(262);
+    for (size_t i = 0; i < font->letters.size(); ++i) {
+        const unsigned code = font->letters[i].now & 255;
+        codes[0xf000 + code] = int(i) + 1;
+        plain[6 + code] = char(i + 1);
+    }
+    std::string &table = font->characters;
+    table.clear();
+    for (const auto &[value, size] : { std::pair(0u, 2), { 2u, 2 }, { 0x10000u, 4 }, { 20u, 4 },
+             { 0x30000u, 4 }, { 20u + unsigned(plain.size()), 4 } })
+        kw_add_number(&table, value, size);
+    table += plain + kw_new_narrow_map(kw_character_runs(codes), 0);
+}
+
+pdf_obj *fileOf(fz_context *ctx, pdf_obj *descriptor)
+{
+    for (pdf_obj *key : { PDF_NAME(FontFile), PDF_NAME(FontFile2), PDF_NAME(FontFile3) })
+        if (pdf_obj *const file = pdf_dict_get(ctx, descriptor, key))
+            return file;
+    return nullptr;
+}
+
+// Puts the new file into the descriptor. Answers whether it has TrueType's outlines.
+bool putFile(fz_context *ctx, pdf_document *pdf, Font *font, pdf_obj *descriptor, bool composite)
+{
+    kw_with(ctx, pdf_load_stream(ctx, fileOf(ctx, descriptor)), fz_drop_buffer,
+        [=](fz_buffer *file) { font->bytes.assign(reinterpret_cast<const char *>(file->data), file->len); });
+    for (pdf_obj *key : { PDF_NAME(FontFile), PDF_NAME(FontFile2), PDF_NAME(FontFile3) })
+        pdf_dict_del(ctx, descriptor, key);
+    font->glyphs.clear();
+    font->plan = {};
+    const bool gaps = composite && font->keeps; // in a file that finds letters by their numbers alone
+    for (const Letter &letter : font->letters) {
+        font->glyphs.push_back(letter.glyph);
+        const size_t place = gaps ? size_t(std::max(letter.id, 1)) : font->plan.glyphs.size() + 1;
+        font->plan.glyphs.resize(std::max(font->plan.glyphs.size(), place), -1);
+        font->plan.glyphs[place - 1] = letter.glyph;
+    }
+    if (!composite)
+        mapCodes(font);
+    font->bytes = kw_pack_true_type(font->bytes, font->glyphs, composite ? std::string() : font->characters);
+    const bool trueType = !font->bytes.empty();
+    if (!trueType)
+        kw_with(ctx, ofd_new_font_file(ctx, font->loaded->font, "Letters", font->plan), fz_drop_buffer,
+            [=](fz_buffer *made) {
+                font->bytes.assign(reinterpret_cast<const char *>(made->data), made->len);
+                const auto [from, length] = kw_find_cff(font->bytes);
+                font->bytes = font->bytes.substr(from, length);
+            });
+    pdf_obj *const stream = pdf_add_new_dict(ctx, pdf, 4);
+    pdf_dict_put_drop(ctx, descriptor, trueType ? PDF_NAME(FontFile2) : PDF_NAME(FontFile3), stream);
+    if (trueType)
+        pdf_dict_put_int(ctx, stream, PDF_NAME(Length1), int64_t(font->bytes.size()));
+    else
+        pdf_dict_put_name(ctx, stream, PDF_NAME(Subtype), composite ? "CIDFontType0C" : "Type1C");
+    kw_with(ctx,
+        fz_new_buffer_from_shared_data(
+            ctx, reinterpret_cast<const unsigned char *>(font->bytes.data()), font->bytes.size()),
+        fz_drop_buffer, [=](const fz_buffer *bytes) { kw_pdf_put_packed(ctx, pdf, stream, bytes); });
+    return trueType;
+}
+
+// ---- what the document says of the font ----
+
+void putTexts(fz_context *ctx, pdf_document *pdf, const Font &font, pdf_obj *made)
+{
+    const bool composite = partOf(ctx, made);
+    fz_buffer *const map = fz_new_buffer(ctx, 1024);
+    fz_try(ctx)
+    {
+        int count = 0;
+        fz_append_string(ctx, map,
+            "/CIDInit /ProcSet findresource begin\n12 dict begin\nbegincmap\n"
+            "/CIDSystemInfo <</Registry(Adobe)/Ordering(UCS)/Supplement 0>> def\n"
+            "/CMapName /Adobe-Identity-UCS def\n/CMapType 2 def\n1 begincodespacerange\n");
+        fz_append_string(ctx, map, composite ? "<0000> <FFFF>\n" : "<00> <FF>\n");
+        fz_append_string(ctx, map, "endcodespacerange\n");
+        for (const Letter &letter : font.letters) {
+            if (letter.text.empty())
+                continue;
+            ++count;
+            fz_append_printf(
+                ctx, map, composite ? "1 beginbfchar\n<%04x> <" : "1 beginbfchar\n<%02x> <", int(letter.now));
+            for (const char32_t character : letter.text) {
+                if (character > 0xffff)
+                    fz_append_printf(ctx, map, "%04x", 0xd7c0 + int(character >> 10));
+                fz_append_printf(
+                    ctx, map, "%04x", int(character > 0xffff ? 0xdc00 | (character & 0x3ff) : character));
+            }
+            fz_append_string(ctx, map, ">\nendbfchar\n");
+        }
+        fz_append_string(ctx, map, "endcmap\nCMapName currentdict /CMap defineresource pop\nend\nend\n");
+        pdf_dict_del(ctx, made, PDF_NAME(ToUnicode));
+        if (count) {
+            pdf_obj *const stream = pdf_add_new_dict(ctx, pdf, 2);
+            pdf_dict_put_drop(ctx, made, PDF_NAME(ToUnicode), stream);
+            kw_pdf_put_packed(ctx, pdf, stream, map);
+        }
+    }
+    fz_always(ctx) fz_drop_buffer(ctx, map);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// Letters by their codes; null for one that is not shown.
+using Codes = const Letter *[256];
+
+void findCodes(const Font &font, Codes codes)
+{
+    std::fill_n(codes, 256, nullptr);
+    for (const Letter &letter : font.letters)
+        if (letter.now < 256)
+            codes[letter.now] = &letter;
+}
+
+void putWidths(fz_context *ctx, const Font &font, pdf_obj *made)
+{
+    Codes codes;
+    findCodes(font, codes);
+    const auto isShown = [](const Letter *letter) { return letter; };
+    const int first = int(std::find_if(codes, codes + 256, isShown) - codes);
+    int last = 255;
+    while (last > 0 && !codes[last])
+        --last;
+    pdf_obj *const widths = pdf_dict_put_array(ctx, made, PDF_NAME(Widths), 256);
+    for (int code = std::min(first, last); code <= last; ++code)
+        pdf_array_push_real(ctx, widths, codes[code] ? codes[code]->width : 0);
+    pdf_dict_put_int(ctx, made, PDF_NAME(FirstChar), std::min(first, last));
+    pdf_dict_put_int(ctx, made, PDF_NAME(LastChar), last);
+}
+
+// Of a composite font, by the numbers that its codes lead to.
+void putWidthsById(fz_context *ctx, const Font &font, pdf_obj *part)
+{
+    pdf_obj *const widths = pdf_dict_put_array(ctx, part, PDF_NAME(W), int(font.letters.size()) * 2);
+    pdf_obj *const upright = font.loaded->wmode ? pdf_dict_put_array(ctx, part, PDF_NAME(W2), 16) : nullptr;
+    if (!upright)
+        pdf_dict_del(ctx, part, PDF_NAME(W2));
+    for (const Letter &letter : font.letters) {
+        const int id = font.keeps ? letter.id : int(letter.now);
+        if (id < 0)
+            continue;
+        pdf_array_push_int(ctx, widths, id);
+        pdf_array_push_real(ctx, pdf_array_push_array(ctx, widths, 1), letter.width);
+        if (!upright)
+            continue;
+        const pdf_vmtx place = pdf_lookup_vmtx(ctx, font.loaded, letter.id);
+        pdf_array_push_int(ctx, upright, id);
+        pdf_obj *const row = pdf_array_push_array(ctx, upright, 3);
+        for (const int value : { int(place.w), int(place.x), int(place.y) })
+            pdf_array_push_int(ctx, row, value);
+    }
+}
+
+// Where its codes lead to other glyphs than those of their numbers.
+void putGlyphNumbers(fz_context *ctx, pdf_document *pdf, const Font &font, pdf_obj *part)
+{
+    if (!font.keeps)
+        return pdf_dict_put(ctx, part, PDF_NAME(CIDToGIDMap), PDF_NAME(Identity));
+    int most = 0;
+    for (const Letter &letter : font.letters)
+        most = std::max(most, letter.id);
+    fz_buffer *const map = fz_new_buffer(ctx, 2 * size_t(most) + 2);
+    fz_try(ctx)
+    {
+        map->len = 2 * size_t(most) + 2;
+        memset(map->data, 0, map->len);
+        for (size_t i = 0; i < font.letters.size(); ++i)
+            if (font.letters[i].id >= 0) {
+                map->data[2 * font.letters[i].id] = static_cast<unsigned char>((i + 1) >> 8);
+                map->data[2 * font.letters[i].id + 1] = static_cast<unsigned char>(i + 1);
+            }
+        pdf_obj *const stream = pdf_add_new_dict(ctx, pdf, 2);
+        pdf_dict_put_drop(ctx, part, PDF_NAME(CIDToGIDMap), stream);
+        kw_pdf_put_packed(ctx, pdf, stream, map);
+    }
+    fz_always(ctx) fz_drop_buffer(ctx, map);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// "g1" and so on, as the new file calls them, or their old names.
+void putNames(fz_context *ctx, const Font &font, pdf_obj *made)
+{
+    Codes codes;
+    findCodes(font, codes);
+    pdf_obj *const encoding = pdf_dict_put_dict(ctx, made, PDF_NAME(Encoding), 2);
+    pdf_dict_put(ctx, encoding, PDF_NAME(Type), PDF_NAME(Encoding));
+    pdf_obj *const list = pdf_dict_put_array(ctx, encoding, PDF_NAME(Differences), 32);
+    for (int code = 0; code < 256; ++code) {
+        if (!codes[code])
+            continue;
+        char name[16];
+        fz_snprintf(name, sizeof name, "g%d", int(codes[code] - font.letters.data()) + 1);
+        if (!code || !codes[code - 1])
+            pdf_array_push_int(ctx, list, code);
+        pdf_array_push_drop(ctx, list, pdf_new_name(ctx, name));
+    }
+}
+
+// "ABCDEF+Name": programs that join files must not take one part of a font for another.
+void putName(fz_context *ctx, const Font &font, pdf_obj *made, pdf_obj *part, pdf_obj *descriptor)
+{
+    unsigned char digest[16];
+    fz_md5 state;
+    fz_md5_init(&state);
+    fz_md5_update(&state, reinterpret_cast<const unsigned char *>(font.bytes.data()), font.bytes.size());
+    fz_md5_final(&state, digest);
+    const char *name = pdf_to_name(ctx, pdf_dict_get(ctx, made, PDF_NAME(BaseFont)));
+    name += isSubset(ctx, made) ? 7 : 0;
+    char own[128] = "ABCDEF+";
+    for (size_t i = 0; i < 6; ++i)
+        own[i] = char('A' + digest[i] % 26);
+    fz_strlcat(own, name, sizeof own);
+    for (pdf_obj *holder : { made, part })
+        if (holder)
+            pdf_dict_put_name(ctx, holder, PDF_NAME(BaseFont), own);
+    pdf_dict_put_name(ctx, descriptor, PDF_NAME(FontName), own);
+}
+
+void makeEmbedded(fz_context *ctx, pdf_document *pdf, Font *font, pdf_obj *made)
+{
+    pdf_obj *part = nullptr, *descriptor = nullptr;
+    if (partOf(ctx, made)) {
+        part = pdf_add_object_drop(ctx, pdf, pdf_copy_dict(ctx, partOf(ctx, made)));
+        pdf_array_push_drop(ctx, pdf_dict_put_array(ctx, made, PDF_NAME(DescendantFonts), 1), part);
+    }
+    pdf_obj *const holder = part ? part : made;
+    descriptor = pdf_add_object_drop(
+        ctx, pdf, pdf_copy_dict(ctx, pdf_dict_get(ctx, holder, PDF_NAME(FontDescriptor))));
+    pdf_dict_put_drop(ctx, holder, PDF_NAME(FontDescriptor), descriptor);
+    for (const char *key : { "CharSet", "CIDSet" }) // the letters once more
+        pdf_dict_dels(ctx, descriptor, key);
+    const bool trueType = putFile(ctx, pdf, font, descriptor, part);
+    putName(ctx, *font, made, part, descriptor);
+    if (!part) {
+        const int flags = pdf_dict_get_int(ctx, descriptor, PDF_NAME(Flags));
+        pdf_dict_put_int(
+            ctx, descriptor, PDF_NAME(Flags), (flags | PDF_FD_SYMBOLIC) & ~int(PDF_FD_NONSYMBOLIC));
+        pdf_dict_put(ctx, made, PDF_NAME(Subtype), trueType ? PDF_NAME(TrueType) : PDF_NAME(Type1));
+        if (trueType)
+            pdf_dict_del(ctx, made, PDF_NAME(Encoding));
+        else
+            putNames(ctx, *font, made);
+        return;
+    }
+    pdf_dict_put(ctx, part, PDF_NAME(Subtype), trueType ? PDF_NAME(CIDFontType2) : PDF_NAME(CIDFontType0));
+    if (trueType)
+        putGlyphNumbers(ctx, pdf, *font, part);
+    else
+        pdf_dict_del(ctx, part, PDF_NAME(CIDToGIDMap));
+    if (font->keeps)
+        return;
+    pdf_dict_put_name(ctx, made, PDF_NAME(Encoding), font->loaded->wmode ? "Identity-V" : "Identity-H");
+    pdf_obj *const system = pdf_dict_put_dict(ctx, part, PDF_NAME(CIDSystemInfo), 3);
+    pdf_dict_put_string(ctx, system, PDF_NAME(Registry), "Adobe", 5);
+    pdf_dict_put_string(ctx, system, PDF_NAME(Ordering), "Identity", 8);
+    pdf_dict_put_int(ctx, system, PDF_NAME(Supplement), 0);
+}
+
+// Of a font whose letters are little drawings. They get new objects as well: these are numbered, too.
+void makeDrawn(fz_context *ctx, pdf_document *pdf, const Font &font, pdf_obj *made)
+{
+    pdf_obj *const all = pdf_dict_get(ctx, font.object, PDF_NAME(CharProcs)),
+                   *const letters = pdf_dict_put_dict(ctx, made, PDF_NAME(CharProcs), 16);
+    const char *names[256] = {};
+    pdf_obj *const list = pdf_dict_getp(ctx, font.object, "Encoding/Differences");
     for (int i = 0, code = 0; i < pdf_array_len(ctx, list); ++i) {
         pdf_obj *const item = pdf_array_get(ctx, list, i);
         if (pdf_is_int(ctx, item))
             code = pdf_to_int(ctx, item);
-        else if (pdf_is_name(ctx, item))
-            steps(code++, item);
+        else if (code >= 0 && code < 256)
+            names[code++] = pdf_to_name(ctx, item);
+    }
+    putNames(ctx, font, made);
+    for (size_t i = 0; i < font.letters.size(); ++i) {
+        const char *const known = font.letters[i].code < 256 ? names[font.letters[i].code] : nullptr;
+        pdf_obj *const drawing = known ? pdf_dict_gets(ctx, all, known) : nullptr;
+        char name[16];
+        fz_snprintf(name, sizeof name, "g%d", int(i) + 1);
+        if (!pdf_is_stream(ctx, drawing))
+            continue;
+        pdf_obj *const own = pdf_add_object_drop(ctx, pdf, pdf_copy_dict(ctx, drawing));
+        pdf_dict_puts_drop(ctx, letters, name, own);
+        kw_with(ctx, pdf_load_stream(ctx, drawing), fz_drop_buffer,
+            [=](const fz_buffer *bytes) { kw_pdf_put_packed(ctx, pdf, own, bytes); });
     }
 }
 
-void readNames(fz_context *ctx, pdf_obj *font, Names *names)
+// One that this machine has. What it lists of other letters stays behind.
+void makeNamed(fz_context *ctx, const Font &font, pdf_obj *made)
 {
-    pdf_obj *const encoding = pdf_dict_get(ctx, font, PDF_NAME(Encoding));
-    pdf_obj *const base = pdf_is_name(ctx, encoding) ? encoding
-                                                     : pdf_dict_get(ctx, encoding, PDF_NAME(BaseEncoding));
-    pdf_load_encoding(names->known, base ? pdf_to_name(ctx, base) : "StandardEncoding");
-    eachDifference(ctx, font, [=](int code, pdf_obj *name) {
-        if (code >= 0 && code < 256)
-            names->known[code] = pdf_to_name(ctx, name);
+    pdf_obj *const list = pdf_dict_getp(ctx, font.object, "Encoding/Differences");
+    if (!list)
+        return;
+    Codes codes;
+    findCodes(font, codes);
+    pdf_obj *const encoding = pdf_copy_dict(ctx, pdf_dict_get(ctx, font.object, PDF_NAME(Encoding)));
+    pdf_dict_put_drop(ctx, made, PDF_NAME(Encoding), encoding);
+    pdf_obj *const shown = pdf_dict_put_array(ctx, encoding, PDF_NAME(Differences), 32);
+    for (int i = 0, code = 0; i < pdf_array_len(ctx, list); ++i) {
+        pdf_obj *const item = pdf_array_get(ctx, list, i);
+        if (pdf_is_int(ctx, item)) {
+            code = pdf_to_int(ctx, item);
+        } else if (code >= 0 && code < 256 && codes[code++]) {
+            pdf_array_push_int(ctx, shown, code - 1);
+            pdf_array_push(ctx, shown, item);
+        }
+    }
+}
+
+// ---- the font in place of the old one ----
+
+fz_rect boxOf(fz_context *ctx, const pdf_font_desc *font, int glyph)
+{
+    fz_path *const shape = glyph < 0 || !faceOf(font) ? nullptr
+                                                      : fz_outline_glyph(ctx, font->font, glyph, fz_identity);
+    const fz_rect box = shape ? fz_bound_path(ctx, shape, nullptr, fz_identity) : fz_empty_rect;
+    fz_drop_path(ctx, shape);
+    return box;
+}
+
+bool isSame(fz_rect a, fz_rect b)
+{
+    const float unseen = 0.004f;
+    if (fz_is_empty_rect(a) || fz_is_empty_rect(b))
+        return fz_is_empty_rect(a) == fz_is_empty_rect(b) || (a.x1 - a.x0) + (b.x1 - b.x0) < 1e-3f;
+    return std::fabs(a.x0 - b.x0) < unseen && std::fabs(a.y0 - b.y0) < unseen
+        && std::fabs(a.x1 - b.x1) < unseen && std::fabs(a.y1 - b.y1) < unseen;
+}
+
+// As whoever gets the file reads it.
+bool showsSame(fz_context *ctx, pdf_document *pdf, const Font &font, pdf_obj *made)
+{
+    return kw_with(ctx, pdf_load_font(ctx, pdf, nullptr, made), pdf_drop_font, [&](pdf_font_desc *anew) {
+        bool same = anew->is_embedded == font.loaded->is_embedded;
+        for (const Letter &letter : font.letters) {
+            const int id = pdf_lookup_cmap(anew->encoding, letter.now);
+            same = same
+                && isSame(boxOf(ctx, font.loaded, letter.glyph),
+                    boxOf(ctx, anew, id < 0 ? -1 : pdf_font_cid_to_gid(ctx, anew, id)));
+        }
+        pdf_remove_item(ctx, anew->storable.drop, made);
+        return same;
     });
 }
 
-// Programs look for a letter in one or the other table of a TrueType font: each that they may find stays.
-void addOtherReadings(fz_context *ctx, const Font &font, std::set<int> *glyphs)
+// A new object, or null when it would show something else.
+pdf_obj *newFont(fz_context *ctx, pdf_document *pdf, Font *font)
 {
-    Names names;
-    readNames(ctx, font.object, &names);
-    const FT_Face face = faceOf(font);
-    const FT_CharMap before = face->charmap;
-    for (int map = 0; map < face->num_charmaps; ++map) {
-        if (FT_Set_Charmap(face, face->charmaps[map]))
-            continue;
-        for (const unsigned code : *font.codes) {
-            const char *const name = code < 256 ? names.known[code] : nullptr;
-            const int character = name ? fz_unicode_from_glyph_name(name) : 0;
-            for (const unsigned each : { code, 0xf000 + code, unsigned(character) })
-                glyphs->insert(int(FT_Get_Char_Index(face, each)));
-            if (name)
-                glyphs->insert(int(FT_Get_Name_Index(face, const_cast<char *>(name))));
-        }
-    }
-    if (before)
-        FT_Set_Charmap(face, before);
-}
-
-// ---- finding what is needed ----
-
-void addMap(fz_context *ctx, Cut *cut, const Font &font)
-{
-    pdf_obj *const map = pdf_dict_get(ctx, font.object, PDF_NAME(ToUnicode));
-    if (!pdf_is_stream(ctx, map))
-        return;
-    Map &all = cut->maps[pdf_to_num(ctx, map)];
-    all.stream = map;
-    all.whole |= font.whole;
-    all.codes.insert(font.codes->begin(), font.codes->end());
-}
-
-void addFile(fz_context *ctx, Cut *cut, Font *font)
-{
-    pdf_obj *const descriptor = pdf_dict_get(ctx, lettersOf(ctx, font->object), PDF_NAME(FontDescriptor));
-    for (pdf_obj *key : { PDF_NAME(FontFile), PDF_NAME(FontFile2), PDF_NAME(FontFile3) }) {
-        pdf_obj *const stream = pdf_dict_get(ctx, descriptor, key);
-        if (!pdf_is_stream(ctx, stream))
-            continue;
-        File &file = cut->files[pdf_to_num(ctx, stream)];
-        file.whole |= font->whole || !font->loaded || !font->loaded->is_embedded || !faceOf(*font)
-            || (file.key && file.key != key);
-        file.descriptor = descriptor;
-        file.key = key;
-        file.fonts.push_back(font);
-        if (file.whole)
-            return;
-        for (const unsigned code : *font->codes)
-            file.glyphs.insert(glyphOf(ctx, *font, code));
-        if (lettersOf(ctx, font->object) == font->object && FT_IS_SFNT(faceOf(*font)))
-            addOtherReadings(ctx, *font, &file.glyphs);
-        return;
-    }
-}
-
-void addFont(fz_context *ctx, Cut *cut, Font *font, int number, const Codes &codes)
-{
-    font->codes = &codes;
-    font->object = pdf_new_indirect(ctx, cut->pdf, number, 0);
-    font->whole = cut->whole.count(number);
-    fz_try(ctx)
-    {
-        if (!pdf_dict_get(ctx, font->object, PDF_NAME(CharProcs)))
-            font->loaded = pdf_load_font(ctx, cut->pdf, nullptr, font->object);
-    }
-    fz_catch(ctx)
-    {
-        fz_warn(ctx, "a font stays whole: %s", fz_caught_message(ctx));
-        font->whole = true;
-    }
-    addMap(ctx, cut, *font);
-    addFile(ctx, cut, font);
-}
-
-// ---- the files ----
-
-void readGlyphNames(File *file)
-{
-    char name[128];
-    const FT_Face face = faceOf(*file->fonts.front());
-    for (const int glyph : file->glyphs)
-        if (glyph >= 0 && !FT_Get_Glyph_Name(face, FT_UInt(glyph), name, sizeof name))
-            file->names.insert(name);
-}
-
-// The short form of a font, whose glyphs may have IDs in place of names. `shown` gets their numbers, and has
-// them kept.
-fz_buffer *newCutCff(fz_context *ctx, const File &file, fz_buffer *bytes, std::set<int> *shown)
-{
-    const FT_Face face = faceOf(*file.fonts.front());
-    FT_Bool hasIds = 0;
-    FT_Get_CID_Is_Internally_CID_Keyed(face, &hasIds);
-    const int count = kw_count_cff_glyphs(bytes);
-    bool numbered = shown;
-    for (const Font *font : file.fonts)
-        numbered |= !hasIds && lettersOf(ctx, font->object) != font->object;
-    std::vector<int> *const ids = new std::vector<int>;
-    kw_glyph_map *const glyphs = new kw_glyph_map;
-    fz_buffer *cut = nullptr;
-    fz_var(cut);
-    fz_try(ctx)
-    {
-        for (int glyph = 0; glyph < count; ++glyph) {
-            FT_UInt id = 0;
-            if (hasIds)
-                FT_Get_CID_From_Glyph_Index(face, FT_UInt(glyph), &id);
-            ids->push_back(int(id));
-            if (!file.glyphs.count(hasIds ? int(id) : glyph))
-                continue;
-            (*glyphs)[glyph];
-            if (shown)
-                shown->insert(glyph);
-        }
-        if (glyphs->size() < ids->size())
-            cut = kw_cut_cff(ctx, bytes, *glyphs, *ids, numbered);
-    }
-    fz_always(ctx)
-    {
-        delete glyphs;
-        delete ids;
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return cut;
-}
-
-bool cutOpenType(fz_context *ctx, const File &file, std::string *text)
-{
-    const auto [from, length] = kw_find_cff(*text);
-    std::set<int> *const shown = new std::set<int>;
-    fz_buffer *table = nullptr, *cut = nullptr;
-    bool done = false;
-    fz_var(table);
-    fz_var(cut);
-    fz_var(done);
-    fz_try(ctx)
-    {
-        table = fz_new_buffer_from_copied_data(
-            ctx, reinterpret_cast<const unsigned char *>(text->data()) + from, length);
-        cut = newCutCff(ctx, file, table, shown);
-        done = cut
-            && kw_replace_cff(text, std::string(reinterpret_cast<const char *>(cut->data), cut->len), *shown);
-    }
-    fz_always(ctx)
-    {
-        delete shown;
-        fz_drop_buffer(ctx, cut);
-        fz_drop_buffer(ctx, table);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return done;
-}
-
-fz_buffer *newCutFile(fz_context *ctx, File *file, fz_buffer *bytes, size_t lengths[3])
-{
-    if (bytes->len > 4 && !bytes->data[1] && bytes->data[0] == 1)
-        return newCutCff(ctx, *file, bytes, nullptr);
-    std::string *const text = new std::string(reinterpret_cast<const char *>(bytes->data), bytes->len);
-    fz_buffer *cut = nullptr;
-    fz_var(cut);
-    fz_try(ctx)
-    {
-        const bool isCut = file->key == PDF_NAME(FontFile) ? kw_cut_type1(text, file->names, lengths)
-            : kw_find_cff(*text).second                    ? cutOpenType(ctx, *file, text)
-                                                           : kw_cut_true_type(text, file->glyphs);
-        if (isCut)
-            cut = fz_new_buffer_from_copied_data(
-                ctx, reinterpret_cast<const unsigned char *>(text->data()), text->size());
-        if (isCut && !lengths[0])
-            lengths[0] = text->size();
-    }
-    fz_always(ctx) delete text;
-    fz_catch(ctx) fz_rethrow(ctx);
-    return cut;
-}
-
-uint64_t lookOf(FT_Face face, int glyph)
-{
-    const int plain = FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING
-        | FT_LOAD_IGNORE_TRANSFORM; // whoever drew it last
-    if (glyph < 0 || FT_Load_Glyph(face, FT_UInt(glyph), plain))
-        return 1;
-    uint64_t sum = uint64_t(face->glyph->metrics.horiAdvance);
-    const FT_Outline &outline = face->glyph->outline;
-    for (int i = 0; i < outline.n_points; ++i)
-        for (const long part : { outline.points[i].x, outline.points[i].y, long(outline.tags[i] & 3) })
-            sum = (sum ^ uint64_t(part)) * 0x100000001b3;
-    return sum;
-}
-
-// Reads it anew, as whoever gets the file does.
-bool showsSame(fz_context *ctx, Cut *cut, const Font &font)
-{
-    pdf_remove_item(ctx, font.loaded->storable.drop, font.object);
-    pdf_font_desc *const anew = pdf_load_font(ctx, cut->pdf, nullptr, font.object);
-    const Font now = { font.object, anew, font.codes };
-    bool same = anew->is_embedded && faceOf(now);
-    fz_try(ctx) for (const unsigned code : *font.codes) same = same
-        && lookOf(faceOf(font), glyphOf(ctx, font, code)) == lookOf(faceOf(now), glyphOf(ctx, now, code));
-    fz_always(ctx) pdf_drop_font(ctx, anew);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return same;
-}
-
-void putFile(fz_context *ctx, Cut *cut, const File &file, fz_buffer *bytes, const size_t lengths[3])
-{
-    pdf_obj *const stream = pdf_dict_get(ctx, file.descriptor, file.key);
-    pdf_obj *const keys[] = { PDF_NAME(Length1), PDF_NAME(Length2), PDF_NAME(Length3) };
-    for (int i = 0; i < 3; ++i)
-        if (lengths[i])
-            pdf_dict_put_int(ctx, stream, keys[i], int64_t(lengths[i]));
-    kw_pdf_put_packed(ctx, cut->pdf, stream, bytes);
-}
-
-// The names once more, beside the file.
-void putNames(fz_context *ctx, const File &file)
-{
-    const char key[] = "CharSet";
-    if (!pdf_dict_gets(ctx, file.descriptor, key))
-        return;
-    fz_buffer *const list = fz_new_buffer(ctx, 256);
-    pdf_obj *names = nullptr;
-    fz_var(names);
-    fz_try(ctx)
-    {
-        for (const std::string &name : file.names)
-            fz_append_printf(ctx, list, "/%s", name.c_str());
-        names = pdf_new_string(ctx, reinterpret_cast<const char *>(list->data), list->len);
-        pdf_dict_puts(ctx, file.descriptor, key, names);
-    }
-    fz_always(ctx)
-    {
-        pdf_drop_obj(ctx, names);
-        fz_drop_buffer(ctx, list);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-}
-
-void cutFile(fz_context *ctx, Cut *cut, File *file)
-{
-    pdf_obj *const stream = pdf_dict_get(ctx, file->descriptor, file->key);
-    size_t lengths[3] = {}, before[3] = {};
-    pdf_obj *const keys[] = { PDF_NAME(Length1), PDF_NAME(Length2), PDF_NAME(Length3) };
-    for (int i = 0; i < 3; ++i)
-        before[i] = size_t(pdf_dict_get_int(ctx, stream, keys[i]));
-    readGlyphNames(file);
-    fz_buffer *const bytes = pdf_load_stream(ctx, stream);
-    fz_buffer *part = nullptr;
+    pdf_obj *const made = pdf_add_object_drop(ctx, pdf, pdf_copy_dict(ctx, font->object));
     bool same = true;
-    fz_var(part);
     fz_var(same);
     fz_try(ctx)
     {
-        part = newCutFile(ctx, file, bytes, lengths);
-        if (part) {
-            putFile(ctx, cut, *file, part, lengths);
-            for (const Font *font : file->fonts)
-                same = same && showsSame(ctx, cut, *font);
-        }
+        const bool drawn = isDrawn(ctx, *font), embedded = isEmbedded(ctx, *font);
+        if (drawn)
+            makeDrawn(ctx, pdf, *font, made);
+        else if (embedded)
+            makeEmbedded(ctx, pdf, font, made);
+        else
+            makeNamed(ctx, *font, made);
+        if (pdf_obj *const part = partOf(ctx, made))
+            putWidthsById(ctx, *font, part);
+        else if (pdf_dict_get(ctx, made, PDF_NAME(Widths)) || embedded)
+            putWidths(ctx, *font, made);
+        if (embedded || pdf_dict_get(ctx, made, PDF_NAME(ToUnicode)))
+            putTexts(ctx, pdf, *font, made);
+        same = drawn || showsSame(ctx, pdf, *font, made);
     }
-    fz_always(ctx) fz_drop_buffer(ctx, part);
     fz_catch(ctx)
     {
-        fz_warn(ctx, "a font stays whole: %s", fz_caught_message(ctx));
-        same = false;
+        pdf_drop_obj(ctx, made);
+        fz_rethrow(ctx);
     }
+    if (same)
+        return made;
+    pdf_drop_obj(ctx, made);
+    return nullptr;
+}
+
+void replaceFont(fz_context *ctx, Cut *cut, int number, pdf_obj *made)
+{
     fz_try(ctx)
     {
-        if (same) {
-            putNames(ctx, *file);
-        } else {
-            putFile(ctx, cut, *file, bytes, before);
-            for (const Font *font : file->fonts)
-                pdf_remove_item(ctx, font->loaded->storable.drop, font->object);
-        }
+        pdf_update_object(ctx, cut->pdf, number, pdf_resolve_indirect(ctx, made));
+        pdf_delete_object(ctx, cut->pdf, pdf_to_num(ctx, made));
     }
-    fz_always(ctx) fz_drop_buffer(ctx, bytes);
+    fz_always(ctx) pdf_drop_obj(ctx, made);
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-// ---- the lists ----
+// ---- the texts ----
 
-void cutMap(fz_context *ctx, Cut *cut, pdf_obj *map, const Codes &codes)
+// Runs `use(content)` on all that a page or another drawing draws.
+template <class Use> void withContent(fz_context *ctx, pdf_document *pdf, pdf_obj *drawing, const Use &use)
 {
-    fz_buffer *const bytes = pdf_load_stream(ctx, map);
-    std::string *const text = new std::string(reinterpret_cast<const char *>(bytes->data), bytes->len);
-    fz_buffer *part = nullptr;
-    fz_var(part);
-    fz_try(ctx)
-    {
-        *text = kw_cut_characters(*text, codes);
-        if (!text->empty()
-            && text->compare(0, text->npos, reinterpret_cast<char *>(bytes->data), bytes->len)) {
-            part = fz_new_buffer_from_copied_data(
-                ctx, reinterpret_cast<const unsigned char *>(text->data()), text->size());
-            kw_pdf_put_packed(ctx, cut->pdf, map, part);
-        }
-    }
-    fz_always(ctx)
-    {
-        delete text;
-        fz_drop_buffer(ctx, part);
-        fz_drop_buffer(ctx, bytes);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
+    pdf_obj *const content = pdf_is_stream(ctx, drawing) ? drawing
+                                                         : pdf_dict_get(ctx, drawing, PDF_NAME(Contents));
+    if (content)
+        kw_with(ctx, pdf_open_contents_stream(ctx, pdf, content), fz_drop_stream,
+            [&](fz_stream *stream) { kw_with(ctx, fz_read_all(ctx, stream, 1 << 14), fz_drop_buffer, use); });
 }
 
-// Letters that are little drawings go with their names. From the names of all letters programs guess what
-// numbers in them mean, and how large such drawings are: so there are stand-ins, in other fonts one of a
-// kind.
-void cutNames(fz_context *ctx, Cut *cut, const Font &font)
+// Texts that cannot be told from other bytes keep their codes.
+void checkTexts(fz_context *ctx, Cut *cut, int number, const std::vector<kw_pdf_shown_strings> &strings)
 {
-    pdf_obj *const all = pdf_dict_get(ctx, font.object, PDF_NAME(CharProcs));
-    if (!differencesOf(ctx, font.object))
+    bool known = true;
+    fz_var(known);
+    kw_with(ctx, pdf_new_indirect(ctx, cut->pdf, number, 0), pdf_drop_obj, [&](pdf_obj *drawing) {
+        withContent(ctx, cut->pdf, drawing,
+            [&](fz_buffer *content) { known = kw_pdf_has_strings(ctx, content, strings); });
+    });
+    for (const kw_pdf_shown_strings &row : strings)
+        if (!known)
+            cut->shown->mixed.insert(row.font);
+}
+
+void recode(fz_context *ctx, Cut *cut, int number, const std::vector<kw_pdf_shown_strings> &strings)
+{
+    const auto changes = [=](const kw_pdf_shown_strings &row) { return cut->codes.count(row.font); };
+    if (std::none_of(strings.begin(), strings.end(), changes))
         return;
-    pdf_obj *encoding = pdf_copy_dict(ctx, pdf_dict_get(ctx, font.object, PDF_NAME(Encoding)));
-    pdf_obj *list = nullptr, *letters = nullptr;
-    fz_var(list);
-    fz_var(letters);
-    fz_try(ctx)
-    {
-        int next = -1;
-        bool cuts = false;
-        const char *others[] = { "space", "g0" };
-        list = pdf_new_array(ctx, cut->pdf, 16);
-        letters = pdf_new_dict(ctx, cut->pdf, 16);
-        eachDifference(ctx, font.object, [&](int code, pdf_obj *name) {
-            const bool seen = font.codes->count(unsigned(code));
-            const char *&other = others[strpbrk(pdf_to_name(ctx, name), "0123456789") != nullptr];
-            cuts |= !seen && strcmp(pdf_to_name(ctx, name), ".notdef");
-            if (!seen && (!other || !strcmp(pdf_to_name(ctx, name), ".notdef")))
+    pdf_document *const pdf = cut->pdf;
+    kw_with(ctx, pdf_new_indirect(ctx, pdf, number, 0), pdf_drop_obj, [&](pdf_obj *drawing) {
+        withContent(ctx, pdf, drawing, [&](fz_buffer *content) {
+            fz_buffer *const recoded = kw_pdf_new_recoded(ctx, content, strings, cut->codes);
+            if (!recoded)
                 return;
-            if (code != next)
-                pdf_array_push_int(ctx, list, code);
-            next = code + 1;
-            if (seen)
-                pdf_array_push(ctx, list, name);
-            else
-                pdf_array_push_drop(
-                    ctx, list, pdf_new_name(ctx, std::exchange(other, all ? other : nullptr)));
-            if (pdf_obj *const letter = seen ? pdf_dict_get(ctx, all, name) : nullptr)
-                pdf_dict_put(ctx, letters, name, letter);
+            kw_with(ctx, recoded, fz_drop_buffer, [=](const fz_buffer *bytes) {
+                pdf_obj *stream = drawing;
+                if (!pdf_is_stream(ctx, drawing)) { // others may have parts of a page's content, too
+                    stream = pdf_add_new_dict(ctx, pdf, 2);
+                    pdf_dict_put_drop(ctx, drawing, PDF_NAME(Contents), stream);
+                }
+                kw_pdf_put_packed(ctx, pdf, stream, bytes);
+            });
         });
-        pdf_dict_put(ctx, encoding, PDF_NAME(Differences), list);
-        if (cuts)
-            pdf_dict_put(ctx, font.object, PDF_NAME(Encoding), encoding);
-        if (cuts && all)
-            pdf_dict_put(ctx, font.object, PDF_NAME(CharProcs), letters);
+    });
+}
+
+// ---- all of it ----
+
+// What a user fills in may need any letter. Fonts that lack some can't serve for that anyway.
+void findFormFonts(fz_context *ctx, Cut *cut, std::set<int> *whole)
+{
+    pdf_obj *const fonts = pdf_dict_getp(ctx, pdf_trailer(ctx, cut->pdf), "Root/AcroForm/DR/Font");
+    for (int i = 0; i < pdf_dict_len(ctx, fonts); ++i) {
+        pdf_obj *const font = pdf_dict_get_val(ctx, fonts, i);
+        if (isSubset(ctx, font))
+            cut->shown->fonts.try_emplace(pdf_to_num(ctx, font));
+        else
+            whole->insert(pdf_to_num(ctx, font));
     }
-    fz_always(ctx)
-    {
-        pdf_drop_obj(ctx, letters);
-        pdf_drop_obj(ctx, list);
-        pdf_drop_obj(ctx, encoding);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
 }
 
 // A page is worth more than what its fonts may tell.
 template <class Steps> void attempt(fz_context *ctx, const Steps &steps)
 {
     fz_try(ctx) steps();
-    fz_catch(ctx) fz_warn(ctx, "a font stays whole: %s", fz_caught_message(ctx));
+    fz_catch(ctx)
+    {
+        if (fz_caught(ctx) == FZ_ERROR_MEMORY || fz_caught(ctx) == FZ_ERROR_ABORT)
+            fz_rethrow(ctx);
+        fz_warn(ctx, "a font stays whole: %s", fz_caught_message(ctx));
+    }
 }
 
-void cutAll(fz_context *ctx, Cut *cut, const kw_pdf_shown_codes *shown)
+// Its codes are new only once there is a font that has them.
+void cutFont(fz_context *ctx, Cut *cut, int number, std::map<int, pdf_obj *> *made)
 {
-    static const Codes none;
-    findFormFonts(ctx, cut);
-    cut->fonts.resize(shown->fonts.size() + cut->whole.size());
-    Font *font = cut->fonts.data();
-    for (const auto &[number, codes] : shown->fonts)
-        addFont(ctx, cut, font++, number, codes);
-    for (const int number : cut->whole) // one may have its letters from the same file as a page's
-        if (number && !shown->fonts.count(number))
-            addFont(ctx, cut, font++, number, none);
-    cut->fonts.resize(size_t(font - cut->fonts.data()));
-    for (auto &[number, file] : cut->files)
-        if (!file.whole)
-            attempt(ctx, [&, entry = &file] { cutFile(ctx, cut, entry); });
-    for (const auto &[number, map] : cut->maps)
-        if (!map.whole)
-            attempt(ctx, [&, entry = &map] { cutMap(ctx, cut, entry->stream, entry->codes); });
-    for (const Font &each : cut->fonts) {
-        if (!each.whole)
-            attempt(ctx, [&] { cutNames(ctx, cut, each); });
-        if (each.loaded) // it has been changed since
-            pdf_remove_item(ctx, each.loaded->storable.drop, each.object);
+    Font *const font = &cut->fonts[number];
+    pdf_obj *object = nullptr;
+    giveNewCodes(ctx, cut, number, font);
+    fz_var(object);
+    attempt(ctx, [&] { object = newFont(ctx, cut->pdf, font); });
+    if (object)
+        (*made)[number] = object;
+    else
+        cut->codes.erase(number);
+}
+
+void cutAll(fz_context *ctx, Cut *cut, std::set<int> *whole, std::map<int, pdf_obj *> *made)
+{
+    findFormFonts(ctx, cut, whole);
+    for (const auto &[number, strings] : cut->shown->drawings)
+        checkTexts(ctx, cut, number, strings);
+    for (const auto &row : cut->shown->fonts)
+        if (row.first && !whole->count(row.first))
+            attempt(ctx, [&] {
+                addFont(ctx, cut, row.first, row.second);
+                cutFont(ctx, cut, row.first, made);
+            });
+    for (const auto &[number, strings] : cut->shown->drawings)
+        recode(ctx, cut, number, strings);
+    while (!made->empty()) {
+        const auto [number, object] = *made->begin();
+        made->erase(made->begin());
+        replaceFont(ctx, cut, number, object);
     }
 }
 
 } // namespace
 
-void kw_pdf_cut_fonts(fz_context *ctx, pdf_document *pdf, const kw_pdf_shown_codes *shown)
+void kw_pdf_cut_fonts(fz_context *ctx, pdf_document *pdf, kw_pdf_shown_codes *shown)
 {
     if (shown->unsure)
         return;
-    Cut *const cut = new Cut;
-    cut->pdf = pdf;
-    fz_try(ctx) cutAll(ctx, cut, shown);
+    Cut *const cut = new Cut{ pdf, shown, {}, {} };
+    std::set<int> *const whole = new std::set<int>;
+    std::map<int, pdf_obj *> *const made = new std::map<int, pdf_obj *>;
+    fz_try(ctx) cutAll(ctx, cut, whole, made);
     fz_always(ctx)
     {
-        for (const Font &font : cut->fonts) {
+        for (const auto &[number, font] : cut->fonts) {
+            if (font.loaded) // it has been changed since
+                pdf_remove_item(ctx, font.loaded->storable.drop, font.object);
             pdf_drop_font(ctx, font.loaded);
             pdf_drop_obj(ctx, font.object);
         }
+        for (const auto &[number, object] : *made)
+            pdf_drop_obj(ctx, object);
+        delete made;
+        delete whole;
         delete cut;
     }
     fz_catch(ctx) fz_rethrow(ctx);

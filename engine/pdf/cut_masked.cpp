@@ -6,10 +6,13 @@
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/annots.h"
 #include "engine/pdf/covered_text.h"
+#include "engine/pdf/drawn_anew.h"
+#include "engine/pdf/entries.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/pages.h"
+#include "engine/pdf/save.h"
 
 #include <algorithm>
 #include <cstring>
@@ -188,9 +191,31 @@ bool forgetIn(fz_context *ctx, const kw_covered_text &covered, int page, pdf_obj
     return any;
 }
 
+// What can be chosen in a list is seen only where it is open.
+void forgetChoices(fz_context *ctx, const kw_covered_text &covered, int page, pdf_obj *field)
+{
+    pdf_obj *const choices = pdf_dict_get(ctx, field, PDF_NAME(Opt));
+    for (int i = pdf_array_len(ctx, choices) - 1; i >= 0; --i) {
+        pdf_obj *const one = pdf_array_get(ctx, choices, i);
+        const bool named = pdf_is_array(ctx, one);
+        bool tells = false;
+        for (int part = 0; part < (named ? pdf_array_len(ctx, one) : 1); ++part)
+            tells = tells
+                || kw_tells_covered(ctx, covered, { page, page },
+                    pdf_to_text_string(ctx, named ? pdf_array_get(ctx, one, part) : one));
+        if (tells)
+            pdf_array_delete(ctx, choices, i);
+    }
+}
+
 // With the groups that it belongs to. They need names.
 void forgetInField(fz_context *ctx, const kw_covered_text &covered, int page, pdf_obj *field)
 {
+    const int unseen = PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW;
+    if (pdf_dict_get_int(ctx, field, PDF_NAME(F)) & unseen
+        && forgetIn(ctx, covered, page, field, { "DA", "T" }))
+        pdf_dict_del(ctx, field, PDF_NAME(AP));
+    forgetChoices(ctx, covered, page, field);
     for (int left = 64; pdf_is_dict(ctx, field) && --left;
          field = pdf_dict_get(ctx, field, PDF_NAME(Parent))) {
         forgetIn(ctx, covered, page, field, { "V", "RV", "DA", "DS", "MK", "Opt", "T" });
@@ -241,9 +266,58 @@ bool kw_pdf_cut_masked(fz_context *ctx, pdf_document *pdf, int at)
     return any;
 }
 
-void kw_pdf_forget_covered(fz_context *ctx, pdf_document *pdf, int first, const std::vector<int> &pages,
-    const kw_covered_text &covered)
+static bool drawsHidden(fz_context *ctx, pdf_document *pdf, const kw_pdf_part &drawing)
 {
+    return kw_with_new<kw_pdf_part_walk>(ctx, [=](kw_pdf_part_walk *walk) {
+        walk->open.assign(1, drawing);
+        return kw_pdf_find_part(ctx, walk, [=](const kw_pdf_part &part) {
+            return part.kind == KIND_LAYER && pdf_is_ocg_hidden(ctx, pdf, nullptr, "View", part.object);
+        });
+    });
+}
+
+void kw_pdf_forget_hidden_layers(fz_context *ctx, pdf_document *pdf, int first, int count)
+{
+    kw_with_new<kw_pdf_oddities>(ctx, [=](kw_pdf_oddities *hiding) {
+        const auto look = [&](int page, pdf_obj *drawing, pdf_obj *drawn, kw_pdf_kind kind) {
+            if (drawsHidden(ctx, pdf, { drawn, kind }))
+                hiding->push_back({ page + 1, drawing, IS_DRAWN, {} });
+        };
+        for (int number = first; number < first + count && pdf_count_layers(ctx, pdf); ++number) {
+            pdf_obj *const page = pdf_lookup_page_obj(ctx, pdf, number),
+                           *const annots = pdf_dict_get(ctx, page, PDF_NAME(Annots));
+            look(number, page, pdf_dict_get_inheritable(ctx, page, PDF_NAME(Resources)), KIND_RESOURCES);
+            for (int i = pdf_array_len(ctx, annots) - 1; i >= 0; --i) {
+                pdf_obj *const annot = pdf_array_get(ctx, annots, i),
+                               *const looks = pdf_dict_getp(ctx, annot, "AP/N");
+                if (pdf_is_ocg_hidden(ctx, pdf, nullptr, "View", pdf_dict_get(ctx, annot, PDF_NAME(OC))))
+                    pdf_array_delete(ctx, annots, i);
+                else if (pdf_is_stream(ctx, looks))
+                    look(number, looks, looks, KIND_DRAWING);
+            }
+        }
+        if (!hiding->empty())
+            kw_pdf_draw_anew(ctx, pdf, pdf, *hiding, false);
+    });
+}
+
+// What belongs to annotations and pages, such as a film that a link plays, may name anything. They themselves
+// have been looked at.
+static void forgetInRest(fz_context *ctx, pdf_document *pdf, int first, const kw_covered_text &covered)
+{
+    for (int number = first; number < pdf_xref_len(ctx, pdf); ++number)
+        kw_with(ctx, pdf_new_indirect(ctx, pdf, number, 0), pdf_drop_obj, [&](pdf_obj *object) {
+            if (pdf_is_dict(ctx, object) && !pdf_dict_get(ctx, object, PDF_NAME(Rect))
+                && !pdf_dict_get(ctx, object, PDF_NAME(FT)))
+                forgetIn(ctx, covered, 0, object, { "DA", "DS", "V", "RV", "T" });
+        });
+}
+
+void kw_pdf_forget_covered(fz_context *ctx, pdf_document *pdf, int first, const std::vector<int> &pages,
+    const kw_covered_text &covered, int firstObject)
+{
+    if (!covered.masked.empty())
+        forgetInRest(ctx, pdf, firstObject, covered);
     for (size_t i = 0; i < pages.size() && !covered.masked.empty(); ++i) {
         pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, first + int(i)), PDF_NAME(Annots));
         for (int at = 0; at < pdf_array_len(ctx, annots); ++at) {

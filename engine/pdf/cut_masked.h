@@ -14,9 +14,11 @@ bool kw_pdf_cut_masked(fz_context *ctx, pdf_document *pdf, int at);
 // From now on the page (from 0) shows the form, and nothing else below its annotations. The form has the size
 // of the page as it is shown, from 0, 0 upwards.
 void kw_pdf_show_form(fz_context *ctx, pdf_document *pdf, int at, pdf_obj *form);
+// What layers hide on these pages stays behind, for it may say again what a mask covers. It may raise.
+void kw_pdf_forget_hidden_layers(fz_context *ctx, pdf_document *pdf, int first, int count);
 // Takes from the annotations of these pages what is `covered` (covered_text.h). `pages`: where they stood in
-// the source, from 1.
+// the source, from 1. The same from all that came with them, as objects from that number on.
 void kw_pdf_forget_covered(fz_context *ctx, pdf_document *pdf, int first, const std::vector<int> &pages,
-    const kw_covered_text &covered);
+    const kw_covered_text &covered, int firstObject);
 
 #endif

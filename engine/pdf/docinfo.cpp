@@ -54,15 +54,6 @@ static pdf_obj *infoOf(fz_context *ctx, pdf_document *pdf)
     return info;
 }
 
-void kw_pdf_set_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, const char *value)
-{
-    pdf_obj *info = infoOf(ctx, pdf);
-    if (pdf_dict_gets(ctx, info, name))
-        kw_pdf_delete_for_good(ctx, pdf);
-    pdf_dict_puts_drop(ctx, info, name, pdf_new_text_string(ctx, value));
-    kw_pdf_set_xmp(ctx, pdf, name, value);
-}
-
 static bool isCustom(const char *name)
 {
     // The last ones are of packages, and about their own files.
@@ -71,6 +62,29 @@ static bool isCustom(const char *name)
         if (!strcmp(name, known))
             return false;
     return *name != 0;
+}
+
+// Whoever has emptied all that he sees of it wants nothing else to stay, such as his company's name.
+static void forgetOthers(fz_context *ctx, pdf_document *pdf, pdf_obj *info)
+{
+    for (const char *shown : { "Title", "Author", "Subject", "Keywords" })
+        if (pdf_to_str_len(ctx, pdf_dict_gets(ctx, info, shown)) > 2) // two bytes begin a text
+            return;
+    for (int i = pdf_dict_len(ctx, info) - 1; i >= 0; --i)
+        if (isCustom(pdf_to_name(ctx, pdf_dict_get_key(ctx, info, i))))
+            pdf_dict_del(ctx, info, pdf_dict_get_key(ctx, info, i));
+    pdf_dict_del(ctx, pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root)), PDF_NAME(Metadata));
+}
+
+void kw_pdf_set_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, const char *value)
+{
+    pdf_obj *info = infoOf(ctx, pdf);
+    if (pdf_dict_gets(ctx, info, name))
+        kw_pdf_delete_for_good(ctx, pdf);
+    pdf_dict_puts_drop(ctx, info, name, pdf_new_text_string(ctx, value));
+    kw_pdf_set_xmp(ctx, pdf, name, value);
+    if (!*value)
+        forgetOthers(ctx, pdf, info);
 }
 
 static void eachOfPackage(fz_context *ctx, ofd_document *source, kw_take_info *take, void *user)

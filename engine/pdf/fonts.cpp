@@ -1,6 +1,8 @@
 #include "engine/pdf/fonts.h"
 
+#include "engine/fitz/errors.h"
 #include "engine/fitz/font_rules.h"
+#include "engine/pdf/entries.h"
 
 #include <algorithm>
 #include <cstring>
@@ -127,6 +129,15 @@ void kw_pdf_collect_font(fz_context *ctx, pdf_document *pdf, std::vector<kwpw_fo
         fz_try(ctx) searchPage(ctx, pdf, i, &search);
         fz_catch(ctx) fz_warn(ctx, "[kw_pdf_collect_font] %s", fz_caught_message(ctx));
     }
+}
+
+bool kw_pdf_lacks_fonts(fz_context *ctx, pdf_obj *page)
+{
+    return kw_with_new<kw_pdf_part_walk>(ctx, [=](kw_pdf_part_walk *walk) {
+        walk->open.push_back({ page, KIND_PAGE });
+        return kw_pdf_find_part(ctx, walk,
+            [=](const kw_pdf_part &part) { return part.kind == KIND_FONT && !hasFile(ctx, part.object); });
+    });
 }
 
 void kw_pdf_drop_fonts(fz_context *ctx, std::vector<kwpw_font *> *fonts)

@@ -16,12 +16,14 @@
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/annots.h"
 #include "engine/pdf/copy_outline.h"
+#include "engine/pdf/cut_fonts.h"
 #include "engine/pdf/cut_masked.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/links.h"
 #include "engine/pdf/make_ofd.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/outline.h"
+#include "engine/pdf/page_edges.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/shared_images.h"
 #include "engine/pdf/whole_page.h"
@@ -352,8 +354,13 @@ void drawPages(
             fz_catch(ctx) fz_rethrow(ctx);
         }
         addLinks(ctx, maker, pages, firstPage);
+        const int different = int(std::set<int>(pages.begin(), pages.end()).size());
+        const bool whole = different >= fz_count_pages(ctx, source) && !kw_any_masked(ctx, source, pages);
+        maker->partial |= !whole;
+        kw_pdf_cut_edges(ctx, maker->pdf, firstPage - 1, int(pages.size()), whole);
         kw_find_covered_text(ctx, source, pages, &maker->covered);
-        kw_pdf_forget_covered(ctx, maker->pdf, firstPage - 1, pages, maker->covered);
+        kw_pdf_forget_covered(
+            ctx, maker->pdf, firstPage - 1, pages, maker->covered, pdf_xref_len(ctx, maker->pdf));
     }
     fz_always(ctx)
     {
@@ -726,6 +733,13 @@ void kw_pdf_subset_fonts(fz_context *ctx, kw_pdf_maker *maker)
             kw_with(ctx, pdf_load_object(ctx, maker->pdf, number), pdf_drop_obj,
                 [&](pdf_obj *font) { subsetFont(ctx, maker->pdf, font, use); });
         });
+}
+
+void kw_pdf_finish(fz_context *ctx, kw_pdf_maker *maker)
+{
+    kw_pdf_subset_fonts(ctx, maker);
+    if (maker->partial)
+        kw_pdf_cut_fonts(ctx, maker->pdf, 0, pdf_count_pages(ctx, maker->pdf));
 }
 
 void kw_pdf_drop_maker(fz_context *ctx, kw_pdf_maker *maker)

@@ -34,7 +34,9 @@ struct kw_pdf_font {
 
 struct kw_pdf_maker {
     pdf_document *pdf = nullptr;
-    int making = 0; // as ofd_making says
+    int making = 0;       // as ofd_making says
+    int permissions = ~0; // PDF_PERM_...: whoever reads the file gets no more
+    bool partial = false; // something of a source was left out when its pages were drawn
     kwpw_outline *outline = nullptr;
     kw_shown_glyphs glyphs;                               // of the page that is being drawn
     std::map<int, kw_pdf_font> fonts;                     // by the numbers of their objects
@@ -69,6 +71,9 @@ pdf_obj *kw_pdf_add_drawn_form(fz_context *ctx, kw_pdf_maker *maker, fz_rect bou
 void kw_pdf_make_form(fz_context *ctx, pdf_obj *stream, pdf_obj *resources, fz_rect box);
 // Cuts the fonts of drawn pages down to what they show.
 void kw_pdf_subset_fonts(fz_context *ctx, kw_pdf_maker *maker);
+// When all pages and what belongs to them are there: the document gets the letters that they show, and
+// nothing of what was left out.
+void kw_pdf_finish(fz_context *ctx, kw_pdf_maker *maker);
 void kw_pdf_drop_maker(fz_context *ctx, kw_pdf_maker *maker);
 
 #endif

@@ -3,11 +3,11 @@
 #include "engine/fitz/errors.h"
 #include "engine/fitz/fine_device.h"
 #include "engine/fitz/font_subset.h"
-#include "engine/fitz/packed_image.h"
 #include "engine/ofd/edit/annot_edit.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/run/page_run.h"
+#include "engine/ofd/write/picture_file.h"
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/annots.h"
 #include "engine/pdf/links.h"
@@ -76,6 +76,92 @@ Drawn draw(fz_context *ctx, fz_display_list *list, float finest)
         fz_rethrow(ctx);
     }
     return { pixels, toPixels };
+}
+
+// What a page shows beside its masks.
+struct Content {
+    fz_device super;
+    const std::vector<fz_rect> *masks;
+    float finest; // dots an inch of its pictures
+    bool photos;  // that have lost their fine detail before
+    bool others;  // lines and letters
+};
+
+Content *contentOf(fz_device *device) { return reinterpret_cast<Content *>(device); }
+
+void lookAtPicture(fz_context *ctx, fz_device *device, fz_image *image, fz_matrix ctm)
+{
+    Content *const own = contentOf(device);
+    const fz_compressed_buffer *const stored = fz_compressed_image_buffer(ctx, image);
+    const float across = std::hypot(ctm.a, ctm.b), down = std::hypot(ctm.c, ctm.d);
+    if (across > 0 && down > 0)
+        own->finest = std::max({ own->finest, float(image->w) * 72 / across, float(image->h) * 72 / down });
+    own->photos |= stored && (stored->params.type == FZ_IMAGE_JPEG || stored->params.type == FZ_IMAGE_JPX);
+}
+
+void lookAtShape(fz_context *ctx, fz_device *device, const fz_path *path, fz_matrix ctm)
+{
+    const fz_rect place = fz_bound_path(ctx, path, nullptr, ctm);
+    contentOf(device)->others |= std::none_of(contentOf(device)->masks->begin(),
+        contentOf(device)->masks->end(),
+        [=](const fz_rect &mask) { return fz_contains_rect(fz_expand_rect(mask, 1), place); });
+}
+
+Content lookAt(fz_context *ctx, fz_display_list *list, const std::vector<fz_rect> *masks)
+{
+    Content *const own = fz_new_derived_device(ctx, Content);
+    fz_device &super = own->super;
+    own->masks = masks;
+    super.fill_path = [](fz_context *c, fz_device *device, const fz_path *path, int, fz_matrix ctm,
+                          fz_colorspace *, const float *, float,
+                          fz_color_params) { lookAtShape(c, device, path, ctm); };
+    super.stroke_path = [](fz_context *c, fz_device *device, const fz_path *path, const fz_stroke_state *,
+                            fz_matrix ctm, fz_colorspace *, const float *, float,
+                            fz_color_params) { lookAtShape(c, device, path, ctm); };
+    super.fill_text = [](fz_context *, fz_device *device, const fz_text *, fz_matrix, fz_colorspace *,
+                          const float *, float, fz_color_params) { contentOf(device)->others = true; };
+    super.fill_shade = [](fz_context *, fz_device *device, fz_shade *, fz_matrix, float, fz_color_params) {
+        contentOf(device)->others = true;
+    };
+    super.fill_image = [](fz_context *c, fz_device *device, fz_image *image, fz_matrix ctm, float,
+                           fz_color_params) { lookAtPicture(c, device, image, ctm); };
+    super.fill_image_mask = [](fz_context *c, fz_device *device, fz_image *image, fz_matrix ctm,
+                                fz_colorspace *, const float *, float,
+                                fz_color_params) { lookAtPicture(c, device, image, ctm); };
+    return kw_with(ctx, &super, fz_drop_device, [=](fz_device *device) {
+        fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, nullptr);
+        fz_close_device(ctx, device);
+        return *own;
+    });
+}
+
+fz_pixmap *newOpaque(fz_context *ctx, const fz_pixmap *pixels, bool photos)
+{
+    fz_pixmap *const opaque = fz_new_pixmap(ctx, fz_device_rgb(ctx), pixels->w, pixels->h, nullptr, 0);
+    for (int y = 0; y < opaque->h; ++y) {
+        const unsigned char *from = pixels->samples + ptrdiff_t(y) * pixels->stride;
+        unsigned char *to = opaque->samples + ptrdiff_t(y) * opaque->stride;
+        for (int x = 0; x < opaque->w; ++x, from += pixels->n, to += 3) {
+            // Nobody tells more than 16 grays at the edge of a letter, and files are half as large.
+            const bool gray = !photos && from[0] == from[1] && from[1] == from[2];
+            for (int i = 0; i < 3; ++i)
+                to[i] = gray ? (unsigned char)((from[i] + 8) / 17 * 17) : from[i];
+        }
+    }
+    return opaque;
+}
+
+// As small as it can be without a loss; photos have had theirs.
+fz_image *newPicture(fz_context *ctx, const fz_pixmap *drawn, bool photos)
+{
+    return kw_with(ctx, newOpaque(ctx, drawn, photos), fz_drop_pixmap, [=](fz_pixmap *pixels) {
+        return kw_with(ctx, ofd_new_png(ctx, pixels), fz_drop_buffer, [=](fz_buffer *png) {
+            fz_buffer *const jpeg = photos ? ofd_new_jpeg(ctx, pixels) : fz_keep_buffer(ctx, png);
+            return kw_with(ctx, jpeg, fz_drop_buffer, [=](fz_buffer *file) {
+                return fz_new_image_from_buffer(ctx, file->len < png->len ? file : png);
+            });
+        });
+    });
 }
 
 // Else it has one colour there.
@@ -304,14 +390,19 @@ void runPicture(fz_context *ctx, fz_display_list *list, fz_device *target, fz_ma
     const std::vector<fz_rect> *masks)
 {
     const bool pictures = target->fill_image; // else it takes the text alone
-    const Drawn drawn = draw(ctx, list, pictures ? finestPicture : finestForText);
+    const Content content = lookAt(ctx, list, masks);
+    const bool alone = content.finest > 0 && !content.others; // then more pixels say no more
+    const Drawn drawn = draw(ctx, list,
+        !pictures   ? finestForText
+            : alone ? std::min(std::max(content.finest, finestForText), finestPicture)
+                    : finestPicture);
     fz_image *image = nullptr;
     fz_var(image);
     fz_try(ctx)
     {
         runText(ctx, list, target, ctm, masks, &drawn);
         if (pictures) {
-            image = kw_new_packed_image(ctx, drawn.pixels);
+            image = newPicture(ctx, drawn.pixels, content.photos);
             const fz_rect bounds = fz_bound_display_list(ctx, list);
             const fz_matrix place = { bounds.x1 - bounds.x0, 0, 0, bounds.y1 - bounds.y0, bounds.x0,
                 bounds.y0 };

@@ -45,8 +45,14 @@ void readEntries(fz_context *ctx, reading *all, pdf_obj *object, kwpw_outline *p
         readAddress(ctx, item);
         readEntries(ctx, all, pdf_dict_get(ctx, object, PDF_NAME(First)), item, depth + 1);
     }
-    for (kwpw_outline *item = last; item; item = item->prev)
+}
+
+void forgetRead(fz_context *ctx, const kwpw_outline *item)
+{
+    for (; item; item = item->next) {
         pdf_unmark_obj(ctx, item->object);
+        forgetRead(ctx, item->down);
+    }
 }
 
 // The dictionary that holds the top-level entries.
@@ -70,11 +76,12 @@ void putOrDelete(fz_context *ctx, pdf_obj *dict, pdf_obj *key, const kwpw_outlin
         pdf_dict_del(ctx, dict, key);
 }
 
-int countShown(const kwpw_outline *first)
+// Those below `known` were counted before.
+int countShown(const kwpw_outline *first, const kwpw_outline *known = nullptr, int below = 0)
 {
     int count = 0;
     for (; first; first = first->next)
-        count += 1 + (first->open ? countShown(first->down) : 0);
+        count += 1 + (!first->open ? 0 : first == known ? below : countShown(first->down));
     return count;
 }
 
@@ -97,14 +104,16 @@ void writeChange(fz_context *ctx, pdf_document *pdf, kwpw_outline *top, kwpw_out
     putOrDelete(ctx, holder, PDF_NAME(Last), ofd_last_outline(first));
     writeLinks(ctx, holder, prev);
     writeLinks(ctx, holder, next);
-    for (; parent; parent = parent->parent) {
-        const int count = countShown(parent->down);
+    kwpw_outline *below = nullptr;
+    int count = 0;
+    for (; parent; below = parent, parent = parent->parent) {
+        count = countShown(parent->down, below, count);
         if (count > 0)
             pdf_dict_put_int(ctx, parent->object, PDF_NAME(Count), parent->open ? count : -count);
         else
             pdf_dict_del(ctx, parent->object, PDF_NAME(Count));
     }
-    pdf_dict_put_int(ctx, outlines(ctx, pdf), PDF_NAME(Count), countShown(top));
+    pdf_dict_put_int(ctx, outlines(ctx, pdf), PDF_NAME(Count), countShown(top, below, count));
 }
 
 } // namespace
@@ -115,6 +124,7 @@ kwpw_outline *kw_pdf_read_outline(fz_context *ctx, pdf_document *pdf)
     pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root));
     pdf_obj *holder = pdf_dict_get(ctx, root, PDF_NAME(Outlines));
     fz_try(ctx) readEntries(ctx, &all, pdf_dict_get(ctx, holder, PDF_NAME(First)), nullptr, 0);
+    fz_always(ctx) forgetRead(ctx, all.first);
     fz_catch(ctx)
     {
         ofd_drop_outline(ctx, all.first);

@@ -14,6 +14,7 @@
 #include "engine/pdf/page_labels.h"
 #include "engine/pdf/lost_pages.h"
 #include "engine/pdf/masks.h"
+#include "engine/pdf/page_edges.h"
 #include "engine/pdf/save.h"
 #include "engine/pdf/struck_seals.h"
 #include "engine/pdf/whole_page.h"
@@ -106,6 +107,48 @@ pdf_obj *pictureOfField(fz_context *ctx, pdf_obj *field)
     return copy;
 }
 
+// Through other annotations and pages the whole document would come along.
+bool leadsToOthers(fz_context *ctx, pdf_obj *value, int depth = 0)
+{
+    const int deepest = 8;
+    if (depth == deepest)
+        return true;
+    if (pdf_is_dict(ctx, value)
+        && (pdf_dict_get(ctx, value, PDF_NAME(Rect)) || pdf_dict_get(ctx, value, PDF_NAME(Parent))
+            || pdf_name_eq(ctx, pdf_dict_get(ctx, value, PDF_NAME(Type)), PDF_NAME(Page))))
+        return true;
+    bool any = false;
+    for (int i = 0; i < pdf_array_len(ctx, value) && !any; ++i)
+        any = leadsToOthers(ctx, pdf_array_get(ctx, value, i), depth + 1);
+    for (int i = 0; i < pdf_dict_len(ctx, value) && !any; ++i)
+        any = leadsToOthers(ctx, pdf_dict_get_val(ctx, value, i), depth + 1);
+    return any;
+}
+
+const char playsOn[] = "AN"; // the annotation that an action shows its film on
+
+// Without that, which `rejoin` gives back; null when there are other ways out of it.
+pdf_obj *newAction(fz_context *ctx, pdf_obj *action)
+{
+    pdf_obj *const copy = pdf_copy_dict(ctx, action);
+    pdf_dict_dels(ctx, copy, playsOn);
+    if (!leadsToOthers(ctx, copy))
+        return copy;
+    pdf_drop_obj(ctx, copy);
+    return nullptr;
+}
+
+void copyActions(fz_context *ctx, pdf_obj *from, pdf_obj *to)
+{
+    for (int i = pdf_dict_len(ctx, from) - 1; i >= 0; --i) {
+        pdf_obj *const key = pdf_dict_get_key(ctx, from, i), *const action = pdf_dict_get_val(ctx, from, i);
+        if (pdf_obj *const copy = pdf_is_dict(ctx, action) ? newAction(ctx, action) : nullptr)
+            pdf_dict_put_drop(ctx, to, key, copy);
+        else
+            pdf_dict_del(ctx, to, key);
+    }
+}
+
 pdf_obj *copyWithoutLinks(fz_context *ctx, pdf_obj *annot)
 {
     pdf_obj *copy = pdf_copy_dict(ctx, annot);
@@ -113,8 +156,15 @@ pdf_obj *copyWithoutLinks(fz_context *ctx, pdf_obj *annot)
     const bool leadsToPage = kw_pdf_held_dest(ctx, copy);
     for (pdf_obj *key : { PDF_NAME(P), PDF_NAME(Parent), PDF_NAME(Popup), PDF_NAME(IRT), PDF_NAME(Dest) })
         pdf_dict_del(ctx, copy, key);
-    if (leadsToPage)
+    pdf_obj *const action = pdf_dict_get(ctx, annot, PDF_NAME(A)),
+                   *const events = pdf_dict_get(ctx, annot, PDF_NAME(AA));
+    pdf_obj *const own = leadsToPage || !action ? nullptr : newAction(ctx, action);
+    if (own)
+        pdf_dict_put_drop(ctx, copy, PDF_NAME(A), own);
+    else
         pdf_dict_del(ctx, copy, PDF_NAME(A));
+    if (events)
+        copyActions(ctx, events, pdf_dict_put_dict(ctx, copy, PDF_NAME(AA), 4));
     return copy;
 }
 
@@ -209,6 +259,14 @@ void copyAnnotations(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+void rejoinAction(fz_context *ctx, pdf_obj *copies, pdf_obj *annots, pdf_obj *copy, pdf_obj *action)
+{
+    pdf_obj *const other = pdf_dict_gets(ctx, action, playsOn);
+    const int place = other ? pdf_array_find(ctx, annots, other) : -1;
+    if (pdf_is_dict(ctx, copy) && place >= 0 && pdf_is_dict(ctx, pdf_array_get(ctx, copies, place)))
+        pdf_dict_puts(ctx, copy, playsOn, pdf_array_get(ctx, copies, place));
+}
+
 // Answers name what they answer, notes the window that shows their words, and that the note.
 void rejoin(fz_context *ctx, pdf_obj *copies, pdf_obj *annots)
 {
@@ -222,6 +280,14 @@ void rejoin(fz_context *ctx, pdf_obj *copies, pdf_obj *annots)
             if (place >= 0 && pdf_is_dict(ctx, pdf_array_get(ctx, copies, place)))
                 pdf_dict_put(ctx, copy, key, pdf_array_get(ctx, copies, place));
         }
+        rejoinAction(
+            ctx, copies, annots, pdf_dict_get(ctx, copy, PDF_NAME(A)), pdf_dict_get(ctx, annot, PDF_NAME(A)));
+        pdf_obj *const events = pdf_dict_get(ctx, annot, PDF_NAME(AA));
+        for (int event = 0; event < pdf_dict_len(ctx, events); ++event)
+            rejoinAction(ctx, copies, annots,
+                pdf_dict_get(
+                    ctx, pdf_dict_get(ctx, copy, PDF_NAME(AA)), pdf_dict_get_key(ctx, events, event)),
+                pdf_dict_get_val(ctx, events, event));
     }
 }
 
@@ -655,11 +721,11 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
         const auto found = std::find(pages.begin(), pages.end(), page + 1);
         return found == pages.end() ? -1 : to + int(found - pages.begin());
     };
-    const int before = pdf_count_pages(ctx, pdf);
+    const int before = pdf_count_pages(ctx, pdf), objects = pdf_xref_len(ctx, pdf);
     const bool redacted = kw_pdf_is_redacted(pdf);
     const int different = int(std::unordered_set<int>(pages.begin(), pages.end()).size());
-    const bool whole = different == pdf_count_pages(ctx, source)
-        && !kw_any_masked(ctx, &source->super, pages);
+    const bool masked = kw_any_masked(ctx, &source->super, pages),
+               whole = different == pdf_count_pages(ctx, source) && !masked;
     for (const int page : pages)
         kw_check_content(ctx, source, page - 1);
     pdf_graft_map *map = pdf_new_graft_map(ctx, pdf); // one for all, so that they go on sharing fonts
@@ -683,14 +749,23 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
             relink(ctx, pdf, pdf_lookup_page_obj(ctx, pdf, to + int(i)), source,
                 pdf_dict_get(ctx, from, PDF_NAME(Annots)), newPlace);
         }
+        if (masked) {
+            kw_pdf_forget_hidden_layers(ctx, pdf, to, int(pages.size()));
+            kw_with_new<kw_pdf_part_walk>(ctx, [&](kw_pdf_part_walk *rest) {
+                for (size_t i = 0; i < pages.size(); ++i)
+                    kw_pdf_keep_asked(
+                        ctx, pdf, rest, { pdf_lookup_page_obj(ctx, pdf, to + int(i)), KIND_PAGE });
+            });
+        }
         for (size_t i = 0; i < pages.size(); ++i)
             if (kw_pdf_cut_masked(ctx, pdf, to + int(i))) {
                 kw_step(ctx, int(i), int(pages.size()));
                 if (added)
                     added(ctx, user);
             }
+        kw_pdf_cut_edges(ctx, pdf, to, int(pages.size()), whole);
         kw_find_covered_text(ctx, &source->super, pages, said);
-        kw_pdf_forget_covered(ctx, pdf, to, pages, *said);
+        kw_pdf_forget_covered(ctx, pdf, to, pages, *said, objects);
         kw_pdf_labels_imported(ctx, pdf, to, source, pages, *said);
         if (!whole)
             forgetLayers(ctx, pdf, layers, to, int(pages.size()), *said);

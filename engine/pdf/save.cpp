@@ -165,8 +165,20 @@ void checkPages(fz_context *ctx, pdf_document *pdf)
         ofd_throw(ctx, OFD_ERROR_DAMAGED, "文件已损坏，保存会丢失页面，请导出为新的文件");
 }
 
+// Who opens the file needs no password, and nobody has the one that would lift this.
+void forbid(fz_context *ctx, int permissions, pdf_write_options *options)
+{
+    unsigned char secret[32];
+    fz_memrnd(ctx, secret, sizeof secret);
+    for (size_t i = 0; i < sizeof secret; ++i)
+        fz_snprintf(options->opwd_utf8 + 2 * i, 3, "%02x", secret[i]);
+    options->do_encrypt = PDF_ENCRYPT_AES_256;
+    options->permissions = permissions;
+}
+
 // `as_stored`: streams that no filter packs stay so, where the file is in good order.
-void writeAnew(fz_context *ctx, pdf_document *pdf, fz_output *out, bool renumber, bool as_stored = false)
+void writeAnew(fz_context *ctx, pdf_document *pdf, fz_output *out, bool renumber, int permissions = ~0,
+    bool as_stored = false)
 {
     if (pdf->file) {
         checkPages(ctx, pdf);
@@ -177,6 +189,8 @@ void writeAnew(fz_context *ctx, pdf_document *pdf, fz_output *out, bool renumber
     options.do_garbage = renumber ? 2 : 1;
     options.do_compress = !(as_stored && pdf->file && kw_pdf_is_in_order(ctx, pdf));
     options.do_compress_images = options.do_compress_fonts = options.do_compress;
+    if (permissions != ~0)
+        forbid(ctx, permissions, &options);
     kw_pdf_write_anew(ctx, pdf, out, &options);
 }
 
@@ -197,7 +211,7 @@ void writeDocument(fz_context *ctx, pdf_document *pdf, fz_output *out)
         return append(ctx, pdf, out);
     if (pdf->file && kw_pdf_is_signed(ctx, pdf))
         ofd_throw(ctx, OFD_ERROR_DAMAGED, "文件已损坏，保存会使其签章失效");
-    writeAnew(ctx, pdf, out, false, true); // the document goes on being used
+    writeAnew(ctx, pdf, out, false, ~0, true); // the document goes on being used
 }
 
 void checkSteady(fz_context *ctx, const pdf_document *pdf)
@@ -275,10 +289,20 @@ fz_stream *findSignedState(fz_context *ctx, pdf_document *pdf)
     return nullptr;
 }
 
-void writeFromShelf(fz_context *ctx, fz_output *out, void *user)
+void writeClosedUp(fz_context *ctx, fz_output *out, void *pdf)
+{
+    writeAnew(ctx, static_cast<pdf_document *>(pdf), out, true);
+}
+
+void writeMade(fz_context *ctx, fz_output *out, void *user)
 {
     const auto maker = static_cast<kw_pdf_maker *>(user);
-    kw_write_from_shelf(ctx, maker->shelf, out, write, maker->pdf);
+    writeAnew(ctx, maker->pdf, out, false, maker->permissions);
+}
+
+void writeFromShelf(fz_context *ctx, fz_output *out, void *maker)
+{
+    kw_write_from_shelf(ctx, static_cast<kw_pdf_maker *>(maker)->shelf, out, writeMade, maker);
 }
 
 } // namespace
@@ -298,6 +322,11 @@ void kw_pdf_replace_file(fz_context *ctx, pdf_document *pdf, const char *path)
     kw_replace_file(ctx, path, write, pdf);
 }
 
+void kw_pdf_write_anew(fz_context *ctx, pdf_document *pdf, const char *path)
+{
+    kw_replace_file(ctx, path, writeClosedUp, pdf);
+}
+
 void kw_pdf_put_packed(fz_context *ctx, pdf_document *pdf, pdf_obj *stream, const fz_buffer *bytes)
 {
     fz_buffer *const packed = kw_new_deflated(ctx, bytes->data, bytes->len);
@@ -311,9 +340,11 @@ void kw_pdf_put_packed(fz_context *ctx, pdf_document *pdf, pdf_obj *stream, cons
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-void kw_pdf_write_made(fz_context *ctx, fz_output *out, void *maker)
+void kw_pdf_write_made(fz_context *ctx, fz_output *out, void *user)
 {
-    pdf_document *const pdf = static_cast<kw_pdf_maker *>(maker)->pdf;
+    const auto maker = static_cast<kw_pdf_maker *>(user);
+    pdf_document *const pdf = maker->pdf;
+    const int permissions = maker->permissions;
     const int harmless = 1000;
     int unused = 0;
     for (int number = 1; number < pdf_xref_len(ctx, pdf); ++number)
@@ -322,13 +353,14 @@ void kw_pdf_write_made(fz_context *ctx, fz_output *out, void *maker)
         return writeFromShelf(ctx, out, maker);
     // In memory one object may stand in several places, and would get a new number in each.
     const int64_t large = 100 << 20; // nobody knows before
+    maker->permissions = ~0;
     fz_stream *file = kw_written_file(ctx, writeFromShelf, maker, large);
     pdf_document *copy = nullptr;
     fz_var(copy);
     fz_try(ctx)
     {
         copy = pdf_open_document_with_stream(ctx, file);
-        writeAnew(ctx, copy, out, true);
+        writeAnew(ctx, copy, out, true, permissions);
     }
     fz_always(ctx)
     {

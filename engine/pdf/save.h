@@ -23,6 +23,9 @@ fz_stream *kw_pdf_write_anew_to_stream(fz_context *ctx, pdf_document *pdf);
 // that was saved whole.
 fz_stream *kw_pdf_write_mended_to_stream(fz_context *ctx, pdf_document *pdf);
 
+// The same over a file that was just made, whose objects close up.
+void kw_pdf_write_anew(fz_context *ctx, pdf_document *pdf, const char *path);
+
 // Gives the stream these bytes, packed: not all roads into a file pack what was changed.
 void kw_pdf_put_packed(fz_context *ctx, pdf_document *pdf, pdf_obj *stream, const fz_buffer *bytes);
 

@@ -5,7 +5,6 @@
 #include "engine/mupdf/graft_map.h"
 #include "engine/mupdf/time_limit.h"
 #include "engine/pdf/asked_resources.h"
-#include "engine/pdf/cut_fonts.h"
 #include "engine/pdf/make_pdf.h"
 
 #include <set>
@@ -16,9 +15,7 @@ struct kw_pdf_sheets {
     std::vector<int64_t> offsets; // in the file, by object number; 0: not written yet
     std::vector<int> pages;       // object numbers
     int firstUnwritten = 1;
-    std::set<int> fonts;  // all objects that belong to fonts: they wait for the last sheet
-    bool imports = false; // then fonts are cut by what all sheets show of them
-    kw_pdf_shown_codes shown;
+    std::set<int> fonts;              // all objects that belong to fonts: they wait for the last sheet
     pdf_graft_map *grafted = nullptr; // what was imported
     kw_pdf_part_walk walk;            // through that
     pdf_document *between = nullptr;  // where forms lose what they don't ask for
@@ -83,8 +80,7 @@ void writeObject(fz_context *ctx, kw_pdf_sheets *sheets, int number)
     }
     fz_always(ctx) pdf_drop_obj(ctx, object);
     fz_catch(ctx) fz_rethrow(ctx);
-    if (isStream || !sheets->imports) // the lists of what later sheets draw with are asked for fonts
-        pdf_delete_object(ctx, sheets->maker.pdf, number);
+    pdf_delete_object(ctx, sheets->maker.pdf, number);
 }
 
 // The objects from this number on that are complete.
@@ -115,41 +111,6 @@ void dropSheet(fz_context *ctx, kw_pdf_sheets *sheets)
     sheets->content = nullptr;
 }
 
-void holdFont(fz_context *ctx, kw_pdf_sheets *sheets, int number)
-{
-    pdf_obj *const font = pdf_new_indirect(ctx, sheets->maker.pdf, number, 0);
-    fz_try(ctx) holdBack(ctx, sheets, font);
-    fz_always(ctx) pdf_drop_obj(ctx, font);
-    fz_catch(ctx) fz_rethrow(ctx);
-}
-
-void holdFonts(fz_context *ctx, kw_pdf_sheets *sheets, int first)
-{
-    const std::map<int, std::set<unsigned>> &fonts = sheets->shown.fonts;
-    for (auto font = fonts.lower_bound(first); font != fonts.end(); ++font)
-        holdFont(ctx, sheets, font->first);
-}
-
-void noteFonts(fz_context *ctx, kw_pdf_sheets *sheets, pdf_obj *page)
-{
-    kw_pdf_add_shown_codes(ctx, sheets->maker.pdf, page, &sheets->shown);
-    holdFonts(ctx, sheets, sheets->firstUnwritten);
-    sheets->fonts.insert(sheets->shown.borrowers.begin(), sheets->shown.borrowers.end());
-}
-
-void cutFonts(fz_context *ctx, kw_pdf_sheets *sheets)
-{
-    pdf_document *const pdf = sheets->maker.pdf;
-    kw_pdf_cut_fonts(ctx, pdf, &sheets->shown);
-    kw_with_new<std::set<int>>(ctx, [=](std::set<int> *before) {
-        before->swap(sheets->fonts);
-        holdFonts(ctx, sheets, 0);
-        for (const int number : *before)
-            if (!sheets->fonts.count(number) && !sheets->shown.borrowers.count(number))
-                sheets->offsets[size_t(number)] = nowhere; // nothing leads there any more
-    });
-}
-
 void endSheet(fz_context *ctx, kw_pdf_sheets *sheets)
 {
     if (!sheets->content)
@@ -163,8 +124,6 @@ void endSheet(fz_context *ctx, kw_pdf_sheets *sheets)
         page = pdf_add_page(ctx, pdf, sheets->bounds, 0, resources, sheets->content);
         pdf_dict_put(ctx, page, PDF_NAME(Parent), pageTree(ctx, pdf));
         sheets->pages.push_back(pdf_to_num(ctx, page));
-        if (sheets->imports)
-            noteFonts(ctx, sheets, page);
     }
     fz_always(ctx)
     {
@@ -306,7 +265,6 @@ pdf_obj *kw_pdf_draw_form(
     fz_context *ctx, kw_pdf_sheets *sheets, fz_display_list *list, fz_rect bounds, fz_matrix *toPage)
 {
     *toPage = fz_make_matrix(1, 0, 0, -1, bounds.x0, bounds.y1);
-    sheets->shown.unsure = true; // the maker cuts these fonts
     pdf_obj *form = kw_pdf_add_drawn_form(ctx, &sheets->maker, bounds, list);
     fz_try(ctx) holdBack(ctx, sheets, pdf_dict_getp(ctx, form, "Resources/Font"));
     fz_catch(ctx)
@@ -319,7 +277,6 @@ pdf_obj *kw_pdf_draw_form(
 
 pdf_obj *kw_pdf_import_form(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *page, fz_matrix *toPage)
 {
-    sheets->imports = true;
     fz_rect box;
     pdf_page_transform(ctx, page, &box, toPage);
     fz_buffer *content = nullptr;
@@ -377,7 +334,6 @@ pdf_obj *kw_pdf_import_annot(fz_context *ctx, kw_pdf_sheets *sheets, pdf_annot *
     pdf_page_transform(ctx, pdf_annot_page(ctx, annot), &box, toPage);
     pdf_obj *form = nullptr;
     fz_var(form);
-    sheets->imports = true;
     pdf_annot_push_local_xref(ctx, annot);
     fz_try(ctx)
     {
@@ -418,8 +374,6 @@ void kw_pdf_close_sheets(fz_context *ctx, kw_pdf_sheets *sheets)
     endSheet(ctx, sheets);
     pdf_document *pdf = sheets->maker.pdf;
     kw_pdf_subset_fonts(ctx, &sheets->maker);
-    if (sheets->imports)
-        cutFonts(ctx, sheets);
     sheets->fonts.clear();
     pdf_obj *tree = pageTree(ctx, pdf);
     pdf_obj *kids = pdf_dict_put_array(ctx, tree, PDF_NAME(Kids), int(sheets->pages.size()));

@@ -19,6 +19,7 @@ struct Reader {
     pdf_obj *state;     // that is being set
     std::vector<Font> *fonts;
     std::vector<pdf_font_desc *> *loaded;
+    std::vector<kw_pdf_shown_strings> *strings; // of the drawing
     int depth;
     bool borrows;
 };
@@ -35,6 +36,17 @@ pdf_obj *findResource(fz_context *ctx, Reader &own, pdf_obj *kind, const char *n
     return found;
 }
 
+void noteStrings(kw_pdf_shown_codes *shown, int number, const std::vector<kw_pdf_shown_strings> &strings)
+{
+    const auto [known, isNew] = shown->drawings.try_emplace(number, strings);
+    if (isNew || known->second == strings)
+        return;
+    for (const kw_pdf_shown_strings &row : known->second)
+        shown->mixed.insert(row.font);
+    for (const kw_pdf_shown_strings &row : strings)
+        shown->mixed.insert(row.font);
+}
+
 void readDrawing(fz_context *ctx, Reader &own, pdf_obj *drawing, pdf_obj *resources, pdf_obj *outer)
 {
     const int deepest = 20, number = pdf_to_num(ctx, drawing);
@@ -43,15 +55,22 @@ void readDrawing(fz_context *ctx, Reader &own, pdf_obj *drawing, pdf_obj *resour
     pdf_obj *const before = own.resources;
     const size_t saved = own.fonts->size();
     const bool borrowed = own.borrows;
+    std::vector<kw_pdf_shown_strings> *const outerStrings = own.strings;
+    own.strings = new std::vector<kw_pdf_shown_strings>;
     own.fonts->push_back(own.fonts->back());
     own.fonts->back().inherited = true;
     own.resources = resources;
     own.borrows = false;
     ++own.depth;
     fz_try(ctx)
+    {
         pdf_process_contents(ctx, &own.super, own.pdf, resources ? resources : outer, drawing, nullptr);
+        noteStrings(own.shown, number, *own.strings);
+    }
     fz_always(ctx)
     {
+        delete own.strings;
+        own.strings = outerStrings;
         --own.depth;
         own.fonts->resize(saved);
         own.resources = before;
@@ -98,6 +117,12 @@ void showText(fz_context *, pdf_processor *processor, char *text, size_t length)
 {
     Reader &own = reader(processor);
     const Font &font = own.fonts->back();
+    if (length > 0) {
+        if (own.strings->empty() || own.strings->back().font != font.number)
+            own.strings->push_back({ font.number, 0, 0 });
+        ++own.strings->back().count;
+        own.strings->back().length += length;
+    }
     if (!font.loaded || !font.number)
         return;
     own.borrows |= font.inherited;
@@ -135,7 +160,12 @@ Reader *newReader(fz_context *ctx)
     super.op_gs_end = [](fz_context *, pdf_processor *processor) { reader(processor).state = nullptr; };
     super.op_Tf = setFont;
     super.op_Tj = super.op_squote = showText;
-    super.op_dquote = [](fz_context *ctx, pdf_processor *processor, float, float, char *text, size_t length) {
+    super.op_Tw = [](fz_context *, pdf_processor *processor, float room) {
+        reader(processor).shown->spaces |= room != 0;
+    };
+    super.op_dquote = [](fz_context *ctx, pdf_processor *processor, float room, float, char *text,
+                          size_t length) {
+        reader(processor).shown->spaces |= room != 0;
         showText(ctx, processor, text, length);
     };
     super.op_TJ = showTexts;
@@ -173,10 +203,12 @@ void kw_pdf_add_shown_codes(fz_context *ctx, pdf_document *pdf, pdf_obj *page, k
     own->resources = pdf_dict_get_inheritable(ctx, page, PDF_NAME(Resources));
     own->fonts = new std::vector<Font>(1);
     own->loaded = new std::vector<pdf_font_desc *>;
+    own->strings = new std::vector<kw_pdf_shown_strings>;
     fz_try(ctx)
     {
         pdf_process_contents(
             ctx, &own->super, pdf, own->resources, pdf_dict_get(ctx, page, PDF_NAME(Contents)), nullptr);
+        noteStrings(shown, pdf_to_num(ctx, page), *own->strings);
         own->fonts->assign(1, {});
         readParts(ctx, *own, page);
     }
@@ -185,6 +217,7 @@ void kw_pdf_add_shown_codes(fz_context *ctx, pdf_document *pdf, pdf_obj *page, k
         for (pdf_font_desc *font : *own->loaded)
             pdf_drop_font(ctx, font);
         delete own->loaded;
+        delete own->strings;
         delete own->fonts;
         pdf_drop_processor(ctx, &own->super);
     }

@@ -132,6 +132,8 @@ static void order(Place begin, Place end, int page, int depth)
 
 void ofd_order_lines(std::vector<ofd_text_line> *all, int page)
 {
+    if (all->empty())
+        return;
     std::vector<ofd_text_line> &lines = *all;
     const Place fields = std::stable_partition(
         lines.begin(), lines.end(), [](const ofd_text_line &line) { return fz_is_empty_rect(line.field); });

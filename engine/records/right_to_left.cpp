@@ -109,15 +109,38 @@ static void joinNumbers(ofd_seen_line *line, bool behindArabic)
     }
 }
 
+// Of each letter, how far behind it the next one stands that the file holds behind it, too, with no letter
+// from the right between them; 0: there is none.
+static std::vector<size_t> nextHeldBehind(ofd_seen_line::const_iterator begin, size_t count)
+{
+    std::vector<size_t> distances(count), later; // those that may be it, the nearest last
+    for (size_t i = count; i-- > 0;) {
+        const ofd_seen_letter &one = begin[ptrdiff_t(i)];
+        const auto found = std::partition_point(later.begin(), later.end(),
+            [&](size_t other) { return begin[ptrdiff_t(other)].held >= one.held; });
+        distances[i] = found == later.begin() ? 0 : found[-1] - i;
+        if (one.kind == RIGHT)
+            later.clear();
+        else if (one.kind != NEUTRAL) {
+            later.erase(found, later.end());
+            later.push_back(i);
+        }
+    }
+    return distances;
+}
+
 // What is read from right to left, but for the words and numbers within that are not.
 static void turn(ofd_seen_line::iterator begin, ofd_seen_line::iterator end)
 {
+    const std::vector<size_t> distances = nextHeldBehind(begin, size_t(end - begin));
     for (auto from = begin; from != end;) {
         auto to = std::find_if(from, end, [](const ofd_seen_letter &one) { return one.kind != NUMBER; });
         if (to != end && to->kind == LEFT)
-            for (auto next = to; next != end && next->kind != RIGHT; ++next)
-                if (next->kind != NEUTRAL && next->held >= to->held)
-                    to = next + 1;
+            for (size_t distance = 0; to != end && to->kind != RIGHT; to += ptrdiff_t(distance) + 1) {
+                distance = to->kind == NEUTRAL ? distances[size_t(to - begin)] : 0;
+                if (to->kind == NEUTRAL && !distance)
+                    break;
+            }
         std::reverse(from, to);
         std::for_each(from, to, [](ofd_seen_letter &one) { one.kind = LEFT; });
         from = to == from ? from + 1 : to;

@@ -23,6 +23,7 @@ kwpw_result add(kwpw_document *doc, const char *path, int mode, const void *data
         struct stat file = {};
         if (!data && stat(path, &file) == 0 && file.st_size > INT_MAX) // nobody could take it out again
             ofd_throw(ctx, OFD_ERROR_GENERIC, "附件不能超过 2 GB");
+        kw_read_file_of(file.st_size);
         fz_buffer *content = data
             ? fz_new_buffer_from_copied_data(ctx, static_cast<const unsigned char *>(data), size_t(length))
             : fz_read_file(ctx, path);

@@ -3,10 +3,12 @@
 #include "engine/convert/formats.h"
 #include "engine/convert/join.h"
 #include "engine/convert/package_copy.h"
+#include "engine/fitz/errors.h"
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/write/version_files.h"
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/masks.h"
+#include "engine/pdf/page_edges.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/kind.h"
 #include "engine/table/library.h"
@@ -46,11 +48,13 @@ kwpw_result convert(kwpw_document *doc, const char *pages, int embed, float reso
         kwpw_making() };
     if (work.pages.empty())
         return whyNoPages(doc);
-    kwpw_judge_seals(doc, true);
+    kwpw_judge_seals_for_others(doc);
     const kwpw_result result = kwpw_guard(doc, operation, [&](fz_context *ctx) { steps(ctx, work); });
     if (result == KWPW_OK)
         return kwpw_tell_damage(doc, work.pages);
-    return result == KWPW_PAGE_UNREADABLE ? result : KWPW_CONVERT_FAILED;
+    // The others say no more than that it failed.
+    const bool saysWhy = result == KWPW_PAGE_UNREADABLE || result == KWPW_DAMAGED;
+    return saysWhy ? result : KWPW_CONVERT_FAILED;
 }
 
 bool isAll(const char *pages) { return !pages || !*pages || *pages == '*' || !strcmp(pages, "all"); }
@@ -78,18 +82,20 @@ kwpw_result copyPackage(kwpw_document *doc, const char *path, const char *pages,
             doc, __func__, [&](fz_context *ctx) { checkTexts(ctx, doc, kept); });
         if (readable != KWPW_OK)
             return readable;
-        kwpw_judge_seals(doc, true); // while they can be
+        kwpw_judge_seals_for_others(doc); // while they can be
     }
-    const kwpw_result result = kwpw_run(
-        doc, __func__, ofd_copy_package, doc->doc_index, isAll(pages) ? nullptr : &kept, embedFonts, path);
+    const kwpw_result result = kwpw_run(doc, __func__, [&](fz_context *ctx, ofd_document *ofd) {
+        return kwpw_written(doc,
+            ofd_copy_package(ctx, ofd, doc->doc_index, isAll(pages) ? nullptr : &kept, embedFonts, path));
+    });
     return result == KWPW_OK ? kwpw_tell_damage(doc, kept, true) : result;
 }
 
 bool isPackage(kwpw_document *doc) { return kwpw_has(doc, ofd_copy_package); }
 
 // Who names pages gets these alone, without the package's other documents and versions, and without what
-// masks cover: such pages are made anew. A copy of the whole package is still its own, with masks that can be
-// taken off.
+// masks cover or stands beyond an edge: such pages are made anew. A copy of the whole package is still its
+// own, with masks that can be taken off.
 bool mustBeMade(kwpw_document *doc, const char *pages)
 {
     if (isAll(pages) || kwpw_document_encrypt_type(doc) > 0)
@@ -97,9 +103,14 @@ bool mustBeMade(kwpw_document *doc, const char *pages)
     const std::vector<int> chosen = choose(doc, pages);
     if (isPackage(doc) && (doc->ofd->bodies.size() > 1 || ofd_has_other_versions(doc->ofd)))
         return true;
-    bool masked = false;
-    kwpw_guard(doc, __func__, [&](fz_context *ctx) { masked = kw_any_masked(ctx, doc->doc, chosen); });
-    return masked;
+    bool hides = false;
+    kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        hides = kw_any_masked(ctx, doc->doc, chosen);
+        for (size_t i = 0; i < chosen.size() && isPackage(doc) && !hides; ++i)
+            hides = kw_with(ctx, kwpw_load_fz_page(ctx, doc, chosen[i]), fz_drop_page,
+                [=](fz_page *page) { return kw_draws_beyond_edge(ctx, page); });
+    });
+    return hides;
 }
 
 bool hasPages(kwpw_document *doc)
@@ -163,7 +174,7 @@ kwpw_result join(kwpw_document *doc, const char *dst, bool package, const char *
         [&](fz_context *ctx) { (package ? kw_join_into_ofd : kw_join_into_pdf)(ctx, &work, dst); });
     if (result == KWPW_OK)
         return lacking->empty() ? result : kwpw_fail(doc, KWPW_INCOMPLETE, *lacking);
-    if (result == KWPW_PAGE_UNREADABLE)
+    if (result == KWPW_PAGE_UNREADABLE || result == KWPW_DAMAGED)
         return result;
     return work.joined ? KWPW_IN_USE : KWPW_CONVERT_FAILED;
 }

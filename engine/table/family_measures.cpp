@@ -100,13 +100,16 @@ kwpw_result kwpw_document_show_same(kwpw_document *doc, kwpw_document *copy)
 {
     if (!doc || !copy)
         return KWPW_BAD_ARGUMENT;
-    if (!doc->ofd || !copy->ofd)
+    if (doc == copy || !doc->ofd || !copy->ofd) {
+        kwpw_take_verdicts(doc, copy);
         return KWPW_OK;
+    }
     copy->doc_index = doc->doc_index;
     copy->doc_version = doc->doc_version;
     const kwpw_result result = kwpw_activate_body(copy);
     if (result == KWPW_OK)
         ofd_hide_same_layers(doc->ofd, copy->ofd);
+    kwpw_take_verdicts(doc, copy);
     return result;
 }
 

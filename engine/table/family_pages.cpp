@@ -74,6 +74,13 @@ fz_display_list *record(fz_context *ctx, kwpw_page *page)
         [&](fz_display_list *list) { kw_check_readable(ctx, page->page, &page->cookie, list); });
 }
 
+// An aborted drawing is no drawing: nobody may take half a page for a whole one.
+void checkAborted(fz_context *ctx, kwpw_page *page)
+{
+    if (__atomic_load_n(&page->cookie.abort, __ATOMIC_RELAXED))
+        ofd_throw(ctx, OFD_ERROR_GENERIC, "the drawing was aborted");
+}
+
 fz_display_list *recordInTime(fz_context *ctx, kwpw_page *page)
 {
     fz_display_list *list = nullptr;
@@ -85,6 +92,7 @@ fz_display_list *recordInTime(fz_context *ctx, kwpw_page *page)
     {
         if (page->endless)
             ofd_throw(ctx, OFD_ERROR_RESOURCE, "the page takes too long");
+        checkAborted(ctx, page);
         fz_rethrow(ctx);
     }
     return list;
@@ -98,13 +106,6 @@ void writeCookie(fz_cookie *cookie, const fz_cookie &values)
     __atomic_store_n(&cookie->errors, values.errors, __ATOMIC_RELAXED);
     __atomic_store_n(&cookie->incomplete, values.incomplete, __ATOMIC_RELAXED);
     __atomic_store_n(&cookie->abort, values.abort, __ATOMIC_RELAXED);
-}
-
-// An aborted drawing is no drawing: nobody may take half a page for a whole one.
-void checkAborted(fz_context *ctx, kwpw_page *page)
-{
-    if (__atomic_load_n(&page->cookie.abort, __ATOMIC_RELAXED))
-        ofd_throw(ctx, OFD_ERROR_GENERIC, "the drawing was aborted");
 }
 
 // A page takes whole px, and whole pixels at every zoom. This stretches it to fill them, by less than a
@@ -175,6 +176,7 @@ fz_pixmap *draw(fz_context *ctx, kwpw_page *page, fz_rect area, fz_matrix stretc
         fz_drop_pixmap(ctx, pixmap);
         if (page->endless)
             ofd_throw(ctx, OFD_ERROR_RESOURCE, "the page takes too long");
+        checkAborted(ctx, page);
         fz_rethrow(ctx);
     }
     return pixmap;

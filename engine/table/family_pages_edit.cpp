@@ -99,8 +99,7 @@ static kwpw_result importPages(
     ofd_document *package = file->ofd;
     if (package ? package->encryption_state != KWPW_UNPROTECTED : fz_needs_password(doc->ctx, source))
         return KWPW_ENCRYPTED;
-    if (!doc->ofd || !package) // else seals stay behind
-        kwpw_judge_seals(file, true);
+    kwpw_judge_seals(file, true); // none comes along but as a picture
     int count = 0;
     kwpw_guard(doc, __func__, [&](fz_context *ctx) { count = fz_count_pages(ctx, source); });
     const std::vector<int> pages = kwpw_parse_pages(range, count);
@@ -112,7 +111,9 @@ static kwpw_result importPages(
         return result == KWPW_PAGE_UNREADABLE ? result : kwpw_result(KWPW_CONVERT_FAILED);
     if (!(flags & IMPORT_COMBINE))
         importOutline(doc, source, pages, position);
-    return KWPW_OK;
+    return doc->ofd ? kwpw_guard(doc, __func__,
+               [&](fz_context *ctx) { kw_copy_restrictions(ctx, kwpw_source(file), doc->ofd); })
+                    : KWPW_OK;
 }
 
 // The source opens in the context of the document: what belongs to different contexts must not meet.

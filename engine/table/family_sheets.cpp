@@ -4,8 +4,10 @@
 #include "engine/fitz/packed_image.h"
 #include "engine/ofd/sign/signatures.h"
 #include "engine/pdf/fields.h"
+#include "engine/pdf/fonts.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/plain.h"
+#include "engine/pdf/page_edges.h"
 #include "engine/pdf/sheets.h"
 #include "engine/pdf/struck_seals.h"
 #include "engine/pdf/whole_page.h"
@@ -15,6 +17,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 #include <vector>
 
 struct sheet_form {
@@ -26,6 +29,9 @@ struct kwpw_sheets {
     kwpw_document *doc; // whose pages these are
     bool ownsDoc;       // none: there are only pictures
     kw_pdf_sheets *sheets;
+    std::string path;
+    std::set<int> printed; // pages that the file has as they are
+    bool reaches;          // some of them may draw beyond their edge
 
     std::map<int, bool> plain; // pages that were looked at
     int ahead = 1;             // how many are looked at next
@@ -137,8 +143,11 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
     fz_matrix toPage;
     pdf_page *page = pdf_page_from_fz_page(ctx, job->page);
     if (!isPlain(ctx, sheets, sheets->page) || kw_has_masks(ctx, job->page)
-        || kw_pdf_fill_fields(ctx, job->page) || hasGraySeals(ctx, page))
+        || kw_pdf_fill_fields(ctx, job->page) || hasGraySeals(ctx, page)
+        || kw_pdf_lacks_fonts(ctx, page->obj)) // a printer would take others
         return false;
+    sheets->printed.insert(sheets->page);
+    sheets->reaches |= kw_pdf_may_reach_far(ctx, page->obj);
     if (flags & PRINT_CONTENT) {
         kw_check_printed(ctx, page);
         pdf_obj *form = kw_pdf_import_form(ctx, sheets->sheets, page, &toPage);
@@ -153,11 +162,21 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
     return true;
 }
 
+// What was not printed does not go along either.
+void cutLeftOut(fz_context *ctx, const kwpw_sheets *sheets)
+{
+    const int printed = int(sheets->printed.size());
+    const bool partial = printed && printed < fz_count_pages(ctx, sheets->doc->doc);
+    if (partial || sheets->reaches)
+        kw_pdf_cut_sheets(ctx, sheets->path.c_str(), partial);
+}
+
 bool drawPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job)
 {
     fz_matrix toPage;
     if (kw_has_masks(ctx, job->page) || !kw_pdf_device_can_write(ctx, job->list))
         return false;
+    sheets->reaches = sheets->reaches || kw_draws_beyond_edge(ctx, job->page);
     pdf_obj *form = kw_pdf_draw_form(ctx, sheets->sheets, job->list, job->bounds, &toPage);
     sheets->forms.push_back({ form, toPage });
     return true;
@@ -186,6 +205,7 @@ kwpw_sheets *kwpw_new_sheets(kwpw_document *doc, const char *path)
     auto sheets = new kwpw_sheets{};
     sheets->doc = owner;
     sheets->ownsDoc = !doc;
+    sheets->path = path;
     if (kwpw_guard(owner, __func__, [&](fz_context *ctx) { sheets->sheets = kw_pdf_new_sheets(ctx, path); })
         == KWPW_OK)
         return sheets;
@@ -295,8 +315,10 @@ kwpw_result kwpw_sheets_end(kwpw_sheets *sheets, int complete)
     {
         kwpw_lock lock(sheets->doc);
         if (complete)
-            result = kwpw_guard(
-                sheets->doc, __func__, [&](fz_context *ctx) { kw_pdf_close_sheets(ctx, sheets->sheets); });
+            result = kwpw_guard(sheets->doc, __func__, [&](fz_context *ctx) {
+                kw_pdf_close_sheets(ctx, sheets->sheets);
+                cutLeftOut(ctx, sheets);
+            });
         if (complete && result == KWPW_OK)
             result = kwpw_tell_damage(sheets->doc, sheets->put);
         forgetPage(sheets->doc->ctx, sheets);

@@ -257,7 +257,9 @@ kwpw_result kwpw_save_as_gray_seal(kwpw_document *doc, const char *path)
     if (!doc || !path || !*path)
         return KWPW_BAD_ARGUMENT;
     kwpw_judge_seals(doc, true);
-    const kwpw_result result = kwpw_run(doc, __func__, ofd_save_with_gray_seals, path);
+    const kwpw_result result = kwpw_run(doc, __func__, [&](fz_context *ctx, ofd_document *ofd) {
+        return kwpw_written(doc, ofd_save_with_gray_seals(ctx, ofd, path));
+    });
     return result == KWPW_OK ? kwpw_tell_damage(doc, kwpw_parse_pages("all", kwpw_count_pages(doc)), true)
                              : result;
 }

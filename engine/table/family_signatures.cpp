@@ -338,6 +338,29 @@ kwpw_result kwpw_judge_seals(kwpw_document *doc, int anew)
     return KWPW_OK;
 }
 
+// What whoever has `doc` found of its seals holds for a copy of it, too, whatever masks that gets. It may be
+// the same.
+void kwpw_take_verdicts(kwpw_document *doc, kwpw_document *copy)
+{
+    if (doc != copy)
+        readAnew(copy);
+    for (ofd_signature *own : doc != copy ? listOf(copy) : std::vector<ofd_signature *>())
+        for (const ofd_signature *judged : listOf(doc))
+            if (judged->id == own->id) {
+                own->crossed = judged->crossed;
+                own->doubtful = judged->doubtful;
+                own->judged = judged->judged;
+                own->verdict = judged->verdict;
+            }
+    copy->verdicts_stand = true;
+}
+
+void kwpw_judge_seals_for_others(kwpw_document *doc)
+{
+    if (!doc->verdicts_stand)
+        kwpw_judge_seals(doc, true);
+}
+
 kwpw_result kwpw_sign_load_info(kwpw_document *doc, const ofd_sign_interface *provider, kwpw_sign *sign)
 {
     if (const kwpw_result result = whyNot(doc, provider ? sign : nullptr))

@@ -73,6 +73,14 @@ kwpw_result kwpw_fail(kwpw_document *doc, kwpw_result code, const std::string &t
     return code;
 }
 
+int kwpw_written(kwpw_document *doc, int code)
+{
+    doc->last_error = code ? fz_caught_message(doc->ctx) : "";
+    if (code)
+        lastFailure = { doc->last_error, kwpw_answer(doc, code) };
+    return code;
+}
+
 int kwpw_copy_bytes(fz_context *ctx, fz_buffer *buffer, void **data)
 {
     unsigned char *bytes = nullptr;

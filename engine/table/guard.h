@@ -17,6 +17,8 @@ kwpw_result kwpw_fail(kwpw_document *doc, kwpw_result code, const std::string &t
 // get_last_failure tells why this thread's last operation on files failed, whose handles are gone.
 void kwpw_forget_failure();
 kwpw_result kwpw_fail_to_open(); // answers that
+// The same for a step that has caught the reason itself: answers its code.
+int kwpw_written(kwpw_document *doc, int code);
 
 // Hands out the buffer's bytes as a new block that the caller frees, with a zero byte behind them; answers
 // their number.
@@ -35,7 +37,7 @@ template <class Steps> kwpw_result kwpw_guard(kwpw_document *doc, const char *op
         return KWPW_BAD_ARGUMENT;
     kwpw_result result = KWPW_OK;
     fz_var(result);
-    const kwpw_memory_limit before = kwpw_begin_memory_limit();
+    const kw_budget before = kw_open_budget(&doc->costs);
     fz_try(doc->ctx)
     {
         if constexpr (std::is_void_v<decltype(steps(doc->ctx))>)
@@ -44,7 +46,7 @@ template <class Steps> kwpw_result kwpw_guard(kwpw_document *doc, const char *op
             result = kwpw_answer(doc, steps(doc->ctx));
     }
     fz_catch(doc->ctx) result = kwpw_caught(doc, operation);
-    kwpw_end_memory_limit(before);
+    kw_close_budget(before);
     doc->damage.torn |= kw_take_wrong_sum();
     return result;
 }

@@ -24,6 +24,8 @@ kwpw_document *kwpw_new_handle()
         delete doc;
         return nullptr;
     }
+    if (doc)
+        doc->costs.ctx = doc->ctx;
     return doc;
 }
 

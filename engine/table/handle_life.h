@@ -20,6 +20,11 @@ void kwpw_drop_recording(kwpw_page *page);
 // Every page is recorded anew before it is drawn again.
 void kwpw_forget_drawings(kwpw_document *doc);
 
+// What a window has found of its seals goes over to the copy that stands in for it; it may be the same.
+void kwpw_take_verdicts(kwpw_document *doc, kwpw_document *copy);
+// Before pages are drawn for others, where nobody has seen to that.
+void kwpw_judge_seals_for_others(kwpw_document *doc);
+
 // The page (from 1) as it is now, with a reference. Raises when there is none.
 fz_page *kwpw_load_fz_page(fz_context *ctx, kwpw_document *doc, int page);
 // mm to px of the handle, and back.

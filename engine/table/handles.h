@@ -3,6 +3,7 @@
 #define ENGINE_TABLE_HANDLES_H
 
 #include "engine/fitz/errors.h"
+#include "engine/mupdf/time_limit.h"
 #include "engine/table/handlers.h"
 #include "engine/ofd/package.h"
 #include "engine/records/damage.h"
@@ -41,8 +42,9 @@ struct kwpw_document {
     bool owned = false;          // it was the one of a PDF document's owner, who may do everything
     kwpw_document_type type = KWPW_TYPE_UNKNOWN; // an OFD package says more: ofd->type
     std::string file_name;                       // where it is saved
-    float dpi = 96;                              // of every px
-    int rotation = 0;                            // turns pictures of whole pages only
+    kw_costs costs = {};
+    float dpi = 96;   // of every px
+    int rotation = 0; // turns pictures of whole pages only
     int doc_index = 0, doc_version = -1;
     bool rgb = false;
     bool hide_annots = false;
@@ -52,6 +54,7 @@ struct kwpw_document {
     std::vector<kwpw_font *> fonts;              // the same, once they were asked for
     std::vector<ofd_signature *> pdf_signatures; // as last read
     bool signatures_read = false;
+    bool verdicts_stand = false; // a window sees to it that its seals are judged when they have to be
     kw_pdf_checked_values *checked_values = nullptr; // of these signatures
     pdf_xref *old_looks = nullptr;     // of comments, from before a change; they go when a page is drawn
     std::vector<kwpw_page *> pages;    // loaded and not yet dropped

@@ -20,8 +20,11 @@ void kwpw_find_kind(kwpw_document *doc)
 kw_source kwpw_source(kwpw_document *doc)
 {
     const kwpw_rights rights = kwpw_has(doc, &kwpw_kind::rights) ? doc->kind->rights(doc) : kwpw_rights();
-    return { doc->doc, doc->kind->load_page, doc->kind->get_attachment, doc->kind->read_attachment,
-        !rights.edit, !rights.annot, !rights.printable };
+    struct kw_source source = { doc->doc, doc->kind->load_page, doc->kind->get_attachment,
+        doc->kind->read_attachment, !rights.edit, !rights.annot, !rights.printable, {}, {} };
+    snprintf(source.start_date, sizeof source.start_date, "%s", rights.start_date.c_str());
+    snprintf(source.end_date, sizeof source.end_date, "%s", rights.end_date.c_str());
+    return source;
 }
 
 bool kwpw_is_locked(kwpw_document *doc)

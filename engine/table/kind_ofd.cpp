@@ -1,4 +1,5 @@
 // OFD packages: what the table's functions have them do.
+#include "engine/convert/package_copy.h"
 #include "engine/ofd/edit/attachments.h"
 #include "engine/ofd/edit/import_pages.h"
 #include "engine/ofd/edit/outline_edit.h"
@@ -65,9 +66,8 @@ int save(fz_context *ctx, kwpw_document *doc, const char *file, bool own)
     if (own)
         doc->ofd->file_name = doc->file_name;
     ofd_renew_mod_date(ctx, doc->ofd);
-    const int code = own ? ofd_save_document(ctx, doc->ofd) : ofd_save_document_as(ctx, doc->ofd, file);
-    doc->last_error = code == OFD_ERROR_GENERIC ? fz_caught_message(ctx) : "";
-    return code;
+    return kwpw_written(
+        doc, own ? ofd_save_document(ctx, doc->ofd) : ofd_save_document_as(ctx, doc->ofd, file));
 }
 
 kwpw_rights rights(kwpw_document *doc) { return { ofd_get_permissions(doc->ctx, doc->ofd) }; }
@@ -146,16 +146,18 @@ kwpw_result importPages(kwpw_document *doc, fz_document *source, kwpw_document_t
     bool asTheyAre = type == KWPW_TYPE_OFD;
     if (asTheyAre)
         kwpw_guard(doc, __func__, [&](fz_context *ctx) { asTheyAre = !kw_any_masked(ctx, source, pages); });
-    if (asTheyAre)
+    if (asTheyAre && packageOf(source)->signatures.empty())
         return take(packageOf(source), pages);
     if (pages.empty())
         return KWPW_FAILED;
     ofd_document *made = nullptr;
-    const kwpw_result converted = kwpw_guard(doc, __func__,
-        [&](fz_context *ctx) { made = ofd_new_document_of_pages(ctx, source, pages, kwpw_making()); });
+    const kwpw_result converted = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        made = asTheyAre ? ofd_new_unsealed_copy(ctx, packageOf(source))
+                         : ofd_new_document_of_pages(ctx, source, pages, kwpw_making());
+    });
     if (!made)
         return converted;
-    const kwpw_result taken = take(made, kwpw_parse_pages(nullptr, int(pages.size())));
+    const kwpw_result taken = take(made, asTheyAre ? pages : kwpw_parse_pages(nullptr, int(pages.size())));
     fz_drop_document(doc->ctx, &made->super);
     return taken;
 }

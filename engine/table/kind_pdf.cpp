@@ -251,7 +251,7 @@ void importFrom(fz_context *ctx, pdf_document *pdf, fz_document *source, kw_pdf_
     if (pdf_document *other = pdf_document_from_fz_document(ctx, source))
         return kw_pdf_import_pages(ctx, pdf, position - 1, other, pages);
     kw_pdf_make_pages(ctx, maker, source, pages);
-    kw_pdf_subset_fonts(ctx, maker);
+    kw_pdf_finish(ctx, maker);
     kw_pdf_import_pages(ctx, pdf, position - 1, maker->pdf, all);
 }
 

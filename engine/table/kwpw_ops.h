@@ -236,6 +236,13 @@ struct kwpw_listed_object {
     float rect[4], rotation;
 };
 
+// How a picture is to be seen. Its pixels come as their rows are stored.
+struct kwpw_picture_look {
+    int across, down;    // pixels once it stands upright, as wide as they are high
+    float width, height; // px, as large as it is on paper
+    float turn[4];       // from the rows to there: x' = 0 x + 2 y, y' = 1 x + 3 y
+};
+
 struct kwpw_ops {
 #define KWPW_OP(slot, name, result, arguments) result(*name) arguments;
 #define KWPW_GAP(slot, answer) kwpw_result (*gap_##slot)();

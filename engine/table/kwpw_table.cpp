@@ -52,6 +52,15 @@ template <class First, class... Rest> kwpw_document *firstOwner(First first, Res
     return ownerOf(first, 0);
 }
 
+// The data among the arguments. They count as much as those of the document's own file.
+int64_t givenBytes() { return 0; }
+template <class First, class... Rest> int64_t givenBytes(First first, Rest... rest);
+template <class... Rest> int64_t givenBytes(const void *data, int length, Rest... rest)
+{
+    return (data && length > 0 ? length : 0) + givenBytes(rest...);
+}
+template <class First, class... Rest> int64_t givenBytes(First, Rest... rest) { return givenBytes(rest...); }
+
 template <class Result> Result without(kwpw_result reason)
 {
     if constexpr (std::is_same_v<Result, kwpw_result>)
@@ -65,10 +74,25 @@ kwpw_result caught(const char *what)
 {
     if (kwpw_has_time_limit())
         kwpw_end_time_limit();
-    kwpw_end_memory_limit({});
     fprintf(stderr, "[KWPW] an operation ended early: %s\n", what);
     return KWPW_FAILED;
 }
+
+// What asks no document, such as the list of fonts, may take what it takes. An exception leaves open what the
+// operation has opened within.
+class Budget {
+public:
+    explicit Budget(kwpw_document *doc)
+        : before(doc ? kw_open_budget(&doc->costs) : kw_current_budget())
+    {
+    }
+    ~Budget() { kw_close_budget(before); }
+    Budget(const Budget &) = delete;
+    Budget &operator=(const Budget &) = delete;
+
+private:
+    const kw_budget before;
+};
 
 // An exception leaves the engine's own tries open that it goes past.
 class Tries {
@@ -136,6 +160,9 @@ struct kwpw_entry<operation, locks> {
             const kwpw_lock lock = waits ? kwpw_lock(doc) : kwpw_lock(doc, patience());
             if (!lock)
                 return without<Result>(refuse());
+            if (doc)
+                doc->costs.read += givenBytes(arguments...);
+            const Budget budget(doc);
             const Tries tries(doc);
             const PlainNumbers numbers;
             return carryOut(operation, arguments...);

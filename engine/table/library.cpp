@@ -53,8 +53,16 @@ void ignoreError(void *, const char *) { }
 
 // The library's own locks, one for each of MuPDF's.
 std::mutex contextLocks[FZ_LOCK_MAX];
-void lockContext(void *, int lock) { contextLocks[lock].lock(); }
-void unlockContext(void *, int lock) { contextLocks[lock].unlock(); }
+void lockContext(void *, int lock)
+{
+    contextLocks[lock].lock();
+    kw_hold_lock(1);
+}
+void unlockContext(void *, int lock)
+{
+    kw_hold_lock(-1);
+    contextLocks[lock].unlock();
+}
 fz_locks_context locks = { nullptr, lockContext, unlockContext };
 
 fz_context *newContext(const fz_locks_context *locks)

@@ -136,6 +136,40 @@ TEST_F(Methods, LeaveTheUserNoKeysOfAHiddenMenu)
     EXPECT_FALSE(closesByKey()) << "a ribbon without a menu";
 }
 
+TEST_F(Methods, MeanTheHostsDocumentWhateverItsUserDoes)
+{
+    auto *window = reader.findChild<IKWMainWindow *>();
+    const auto opened = [&](const QString &name) {
+        const QString path = write(name, ofdOf({ name.toUtf8() }));
+        return reader.call("openFile", { path, false }).toBool() ? window->currentChildFrame() : nullptr;
+    };
+    const auto text = [this] { return reader.call("getContentText", {}).toString(); };
+    const auto marks = [this] {
+        return reader.call("AddWaterMark", { 1, 1, "w", 30, 40, 0, false, 0, 0, "", "#ff0000", 0, 1. })
+            .toBool();
+    };
+    ASSERT_TRUE(opened("first.ofd"));
+    IKWChildFrame *second = opened("second.ofd");
+    ASSERT_TRUE(second);
+    window->nextTab();
+    EXPECT_NE(window->currentChildFrame(), second);
+    EXPECT_EQ(text(), "second.ofd") << "the user looks at another one";
+    EXPECT_TRUE(marks());
+    EXPECT_EQ(window->currentChildFrame()->invoke("DocumentModified", {}), 0);
+    EXPECT_TRUE(reader.call("saveFile", { folder.filePath("marked.ofd") }).toBool());
+
+    ASSERT_TRUE(window->openFile(write("own.ofd", ofdOf({ "the user's own" }))));
+    second->closeTab();
+    EXPECT_FALSE(marks()) << "its user has closed it";
+    EXPECT_TRUE(reader.call("getLastMessage", {}).toString().contains("已被关闭"));
+    EXPECT_EQ(reader.call("closeFile", {}), true);
+    EXPECT_EQ(text(), "first.ofd");
+    QTimer::singleShot(50, [] { QApplication::activeModalWidget()->close(); });
+    EXPECT_EQ(reader.call("openFile", { "/no/such.ofd", false }), false);
+    EXPECT_EQ(reader.call("closeFile", {}), false) << "not the user's";
+    EXPECT_TRUE(window->findChildFrame("own.ofd"));
+}
+
 TEST_F(Methods, TellTheHostWhyTheyFailedWhereAUserLooksOn)
 {
     open("a.ofd", ofdOf({ "one" }));

@@ -1,6 +1,9 @@
 // Objects of a page, edited in place: what the page shows afterwards, and after saving.
+#include <QBuffer>
+#include <QImageWriter>
 #include <gtest/gtest.h>
 
+#include "base/PictureFile.h"
 #include "document/IKWDocCustomTag.h"
 #include "document/IKWDocCustomTagManager.h"
 #include "document/IKWDocObjectManager.h"
@@ -107,6 +110,106 @@ TEST_F(PageObjects, AreAddedAsShapesAndPictures)
     EXPECT_TRUE(objects->replaceImage(image, 1, green, 80, 60));
     EXPECT_EQ(pixel(744, 735), 0xff00ff00);
     EXPECT_EQ(pixel(790, 735), 0xffffffff);
+}
+
+// The upper half is red, the lower one blue.
+static QByteArray bmpOf(int bits, int head, bool fromTop, bool packed = false)
+{
+    const int side = 8, colours = bits > 8 ? 0 : 1 << bits;
+    QByteArray pixels;
+    for (int row = 0; row < side; ++row) {
+        const bool red = fromTop == (row < side / 2);
+        const QByteArray line = bits > 8 ? QByteArray(red ? "\0\0\xff" : "\xff\0\0", 3).repeated(side)
+                                         : QByteArray(side * bits / 8,
+                                             red             ? '\0'
+                                                 : bits == 1 ? '\xff'
+                                                             : '\x11');
+        if (packed)
+            pixels += QByteArray(1, char(side))
+                + (red              ? '\0'
+                        : bits == 4 ? '\x11'
+                                    : '\1')
+                + QByteArray(2, '\0');
+        else
+            pixels += line + QByteArray((4 - line.size() % 4) % 4, '\0');
+    }
+    pixels += packed ? QByteArray("\0\1", 2) : QByteArray();
+    QByteArray file("BM");
+    const auto put = [&](int bytes, int number) {
+        for (int i = 0; i < bytes; ++i)
+            file += char(number >> 8 * i);
+    };
+    const int start = 14 + head + 4 * colours;
+    for (int number : { start + pixels.size(), 0, start, head, side, fromTop ? -side : side })
+        put(4, number);
+    put(2, 1);
+    put(2, bits);
+    for (int number : { packed ? (bits == 8 ? 1 : 2) : 0, pixels.size(), 3780, 3780, 0, 0 })
+        put(4, number);
+    file.resize(14 + head);
+    std::fill(file.begin() + 54, file.end(), '\0');
+    for (int i = 0; i < colours; ++i)
+        put(4, i ? 0xff : 0xff0000);
+    return file + pixels;
+}
+
+// In a window, on a page, and for whoever makes a seal or a stamp of them.
+TEST_F(PageObjects, ShowPicturesAsAllOthersDo)
+{
+    const QByteArray ink = QByteArray::fromBase64( // cyan 0, magenta and yellow full
+        "/9j/7gAOQWRvYmUAZAAAAAAA/9sAQwAbEhQXFBEbFxYXHhwbIChCKyglJShROj0wQmBVZWRfVV1baniZgWpxkHNbXYW1hpCeo6ut"
+        "q2eAvMm6pseZqKuk/8AAFAgACAAIBEMRAE0RAFkRAEsRAP/EABQAAQAAAAAAAAAAAAAAAAAAAAb/xAAUEAEAAAAAAAAAAAAAAAAA"
+        "AAAA/9oADgRDAE0AWQBLAAA/AEwyMkz/2Q==");
+    QImage lying(8, 8, QImage::Format_RGB32); // its left becomes the top
+    for (int y = 0; y < 8; ++y)
+        for (int x = 0; x < 8; ++x)
+            lying.setPixelColor(x, y, x < 4 ? Qt::red : Qt::blue);
+    QByteArray photo;
+    QBuffer buffer(&photo);
+    QImageWriter writer(&buffer, "jpeg");
+    writer.setTransformation(QImageIOHandler::TransformationRotate90);
+    writer.setQuality(100);
+    ASSERT_TRUE(writer.write(lying));
+    const struct {
+        const char *name;
+        QByteArray file;
+        bool hasBlue;
+    } cases[] = { { "ink", ink, false }, { "lying photo", photo, true },
+        { "BMP", bmpOf(24, 40, false), true }, { "BMP from the top", bmpOf(24, 40, true), true },
+        { "BMP of bits", bmpOf(1, 124, false), true },
+        { "BMP of bits from the top", bmpOf(1, 108, true), true },
+        { "BMP of 16 colours", bmpOf(4, 124, false), true },
+        { "packed BMP of 16 colours", bmpOf(4, 40, false, true), true },
+        { "packed BMP", bmpOf(8, 124, false, true), true } };
+    int x = 20;
+    for (const auto &example : cases) {
+        const QString path = writeTestFile("picture.bmp", example.file);
+        ASSERT_TRUE(objects->addImage({ x, 600 }, 1, path, 40, 40)) << example.name;
+        IKWDocument *window = docManager()->open(path, nullptr);
+        ASSERT_TRUE(window) << example.name;
+        const QImage shown = window->getPageImage(1, QRectF()), read = pictureOf(example.file);
+        docManager()->close(window);
+        const QColor wanted[] = { example.hasBlue ? QColor(Qt::red) : QColor(237, 28, 36),
+            example.hasBlue ? QColor(Qt::blue) : QColor(237, 28, 36) };
+        for (int half = 0; half < 2; ++half)
+            for (const QColor &seen : { QColor(pixel(x + 20, 610 + 20 * half)),
+                     shown.pixelColor(4, 1 + 5 * half), read.pixelColor(4, 1 + 5 * half) })
+                EXPECT_LT(std::abs(seen.red() - wanted[half].red())
+                        + std::abs(seen.green() - wanted[half].green())
+                        + std::abs(seen.blue() - wanted[half].blue()),
+                    20)
+                    << example.name << ' ' << half << ' ' << seen.name().toStdString();
+        x += 50;
+    }
+    const PictureReader engine = pictureReader();
+    setPictureReader(nullptr); // as in programs without it
+    EXPECT_TRUE(pictureOf(ink).isNull()) << "its colours would be others";
+    EXPECT_FALSE(pictureOf(photo).isNull());
+    setPictureReader(engine);
+    const QByteArray broken = bmpOf(8, 40, false).left(1000);
+    const int before = objects->objectCount(1);
+    EXPECT_FALSE(objects->addImage({ 100, 700 }, 1, writeTestFile("broken.bmp", broken), 40, 40));
+    EXPECT_EQ(objects->objectCount(1), before);
 }
 
 TEST_F(PageObjects, CarryTextThatIsWrittenAnew)

@@ -169,6 +169,18 @@ TEST(Pictures, ShowTheColoursOfTheirProfile)
     }
 }
 
+TEST(Pictures, AreAsLargeOnPaperAsTheirFilesSay)
+{
+    QImage scan = board(600, 300, 20);
+    scan.setDotsPerMeterX(11811);
+    scan.setDotsPerMeterY(11811);
+    for (const char *format : { "png", "jpg", "bmp", "tiff" })
+        EXPECT_NEAR(OpenPicture(QString("scan.") + format, fileOf(scan, format))->pixelsPerInch(1), 300, 0.5)
+            << format;
+    QByteArray gif = QByteArray::fromBase64("R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7");
+    EXPECT_NEAR(OpenPicture("none.gif", gif)->pixelsPerInch(1), 96, 0.01);
+}
+
 TEST(Pictures, ATiffHasSeveralPages)
 {
     OpenPicture picture("pages.tif", tiffOf({ { 30, 20 }, { 20, 40 }, { 200000, 200000 }, { 10, 10 } }));

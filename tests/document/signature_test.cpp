@@ -479,3 +479,44 @@ TEST(Signatures, PdfFormsAndAnnotationsStayAsTheyWereSigned)
         EXPECT_TRUE(asBefore || one.list != "1:1") << one.name;
     }
 }
+
+// Masks of this program hide, and change nothing: the copy shows the seal as the window did.
+TEST(Signatures, AHonestSealStaysSoInAMaskedCopy)
+{
+    for (const char *suffix : { "ofd", "pdf" }) {
+        const bool pdf = *suffix == 'p';
+        Signed file(QStringLiteral("masked.%1").arg(suffix), pdf ? pdfOf({ "one" }) : ofdOf({ "one" }));
+        ASSERT_TRUE(file.signatures->addSignature(1, 300, 300, file.record, 0)) << suffix;
+        file.reopen();
+        const auto sealed = [](IKWDocument *document) {
+            return document->getPageImage(1, QRectF(310, 310, 100, 100));
+        };
+        file.list();
+        const QImage before = sealed(file.document);
+        QVector<stDispMask> masks;
+        if (pdf) {
+            stDispMask mask;
+            mask.page = 1;
+            mask.rect = QRectF(20, 20, 99, 40);
+            mask.color = Qt::white;
+            masks.append(mask);
+        } else {
+            EXPECT_TRUE(
+                file.document->annotManager()->addMasks({ { 1, QRectF(20, 20, 99, 40) } }, AnnotDisplayMask));
+        }
+        for (const char *target : { "ofd", "pdf" }) {
+            const QString copy = testFile(QStringLiteral("masked-copy.%1").arg(target));
+            QFile::remove(copy);
+            ASSERT_TRUE(file.document->exportToFile(copy, "all", nullptr, masks)) << suffix << target;
+            IKWDocument *made = docManager()->open(copy, nullptr);
+            ASSERT_TRUE(made);
+            const QImage after = sealed(made);
+            int others = 0;
+            for (int y = 0; y < before.height(); ++y)
+                for (int x = 0; x < before.width(); ++x)
+                    others += qAbs(qRed(before.pixel(x, y)) - qRed(after.pixel(x, y))) > 99;
+            EXPECT_LT(others, 99) << suffix << target;
+            docManager()->close(made);
+        }
+    }
+}

@@ -1,6 +1,7 @@
 """What scripts learn from engine-driver: exit codes, and a word for each signature. usage: check_driver.py INSTALLED_FOLDER"""
 import json
 import os
+import resource
 import subprocess
 import sys
 import tempfile
@@ -56,6 +57,10 @@ def check():
         assert verdicts(expect(5, "verify", plain)) == []
         open(torn, "wb").write(open(plain, "rb").read()[:200])
         expect(6, "verify", torn)
+        whole = open(sealed, "rb").read()
+        open(torn, "wb").write(whole[:len(whole) * 2 // 3])  # a PDF file without its seal still has its pages
+        expect(6, "verify", torn)
+        expect(6, "sign", torn, "new", *SIGN)
         expect(11, "pages", sealed, "new", "insert", "1")
 
         # Two at once seal the same file: whoever is told that it is done has his seal in there.
@@ -73,9 +78,14 @@ def check():
             (2, SIGN[:-2]), (2, SIGN[:2]), (2, SIGN[2:]), (2, SIGN + ["--sise", "9,9"]), (2, SIGN + ["--size", "9"]),
             (2, SIGN[:-1] + ["15o,250"]), (2, SIGN[:-1] + ["150"]), (2, SIGN + SIGN), (2, SIGN + ["--cross", "9"]),
             (2, SIGN[:3] + ["x", "--at", "1,1"]), (9, SIGN[:3] + ["2", "--at", "1,1"]),
+            (9, SIGN[:-1] + ["5000,250"]), (9, SIGN[:2] + ["--cross", "2", "--at", "5000"]), (2, SIGN[:-1] + ["0.5,0"]),
             (9, ["--seal", "4711"] + SIGN[2:]), (9, ["--seal", "1001", "--keyword", "nowhere"])):
         expect(wanted, "sign", "plain.ofd", "new", *arguments)
     expect(9, "sign", "plain.ofd", "no/folder/new", *SIGN)
+    for kind in ("ofd", "pdf"):
+        expect(9, "sign", "plain." + kind, ".", *SIGN)
+    expect(8, "sign", "plain.ofd", "new", *SIGN, restore_signals=False,  # SIGXFSZ stays ignored
+           preexec_fn=lambda: resource.setrlimit(resource.RLIMIT_FSIZE, (20000, 20000)))
     expect(7, "sign", "plain.ofd", "new", *SIGN, pin="000000\n")
     expect(2, "sign", "plain.ofd", "new", *SIGN, pin="")
     expect(2, "sign", "plain.ofd", "new", *SIGN, preexec_fn=lambda: os.close(0))

@@ -38,8 +38,11 @@ std::string message(kwpw_document *doc, kwpw_result code)
     char *text = ops->error_message(doc, code);
     char number[24];
     snprintf(number, sizeof number, " (0x%x)", unsigned(code));
-    std::string result = (text && *text ? text : "the engine refused") + std::string(number);
     const std::string cause = ops->get_last_failure(nullptr);
+    std::string result = (code == KWPW_IN_USE && !cause.empty() ? "cannot save"
+                                 : text && *text                ? text
+                                                                : "the engine refused")
+        + std::string(number);
     if (!cause.empty() && result.find(cause) == std::string::npos)
         result += ": " + cause;
     ops->free(text);
@@ -143,6 +146,8 @@ int toNumber(const std::string &text)
 
 void checkFolder(const std::string &file)
 {
+    if (file.empty())
+        fail("a file has no name", BadUsage);
     const std::filesystem::path folder = std::filesystem::absolute(file).parent_path();
     if (access(folder.c_str(), W_OK) != 0)
         fail(folder.string() + ": " + strerror(errno));
@@ -389,6 +394,8 @@ static void convert(const Arguments &arguments)
                                                                 : "";
     const kwpw_result result = ops->document_convert_range(
         doc, target.c_str(), suffix.c_str(), 1, arguments.size() > 2 ? arguments[2].c_str() : all.c_str(), 0);
+    if (result == KWPW_NO_WRITER)
+        fail(target + ": nothing is written with this ending", BadUsage);
     if (result == KWPW_EMPTY_DOCUMENT) // hardly ever on purpose
         fail(arguments[0] + ": 没有可以读取的页，文件可能已损坏", Unreadable);
     doc.check(result);
@@ -421,10 +428,10 @@ static const struct {
         "            | --keyword TEXT [--pages 1,3] [--only-first]\n"
         "            | --cross STYLE [--side N] [--first RATIO] [--split N] [--ratios 1-0.5,2-0.5] [--at Y]\n"
         "       engine-driver sign FILE OUT --certificate ID\n"
-        "         The PIN is the first line of standard input. --size is in mm. --at is the seal's middle: "
-        "in\n"
-        "         pixels of 96 to the inch from the page's top left corner, or in parts of the page "
-        "(0.5,0.9).",
+        "         The PIN is the first line of standard input. --size is in mm. --at is the seal's top left\n"
+        "         corner, with --cross its middle: in pixels of 96 to the inch from the page's top left "
+        "corner,\n"
+        "         or in parts of the page (0.5,0.9).",
         done<sign> },
     { "verify", 1, 1, "FILE", verify },
     { "png", 3, 4, "FILE PAGE OUT.png [DPI]", done<png> },

@@ -184,12 +184,26 @@ private:
 
 } // namespace
 
+// The engine moves what lies off the page to its nearest edge.
+static void checkPlace(const Document &doc, int page, float x, float y)
+{
+    const auto isPart = [](float value) { return value > 0 && value < 1; };
+    if (isPart(x) != isPart(y))
+        fail("--at takes two parts of the page, or two numbers of pixels", BadUsage);
+    int box[4] = {};
+    doc.check(ops->get_page_box(doc, page, 0, box));
+    if (x > float(box[2]) || y > float(box[3]))
+        fail("--at lies off the page", NoPlace);
+}
+
 static kwpw_result signWithSeal(const Document &doc, const Provider &provider, const Options &options)
 {
     const std::string id = options.text("--seal"), seal = provider.seal(id), pages = options.text("--pages"),
                       keyword = options.text("--keyword"), ratios = options.text("--ratios");
     const float width = options.number("--size", 40), height = options.number("--size", 40, 1);
     const int sealLength = int(seal.size()), idLength = int(id.size());
+    if (options.way == AcrossPages && options.number("--at", 0.5f) >= 1)
+        checkPlace(doc, 1, 1, options.number("--at", 0.5f));
     if (options.way == AcrossPages)
         return ops->sign_cross_page(doc, provider, seal.data(), sealLength, id.data(), idLength,
             options.number("--at", 0.5f), width, height, int(options.number("--side", 0)),
@@ -203,6 +217,7 @@ static kwpw_result signWithSeal(const Document &doc, const Provider &provider, c
         return result;
     }
     const float x = options.number("--at", 0), y = options.number("--at", 0, 1);
+    checkPlace(doc, std::max(atoi(pages.c_str()), 1), x, y);
     if (pages.find_first_not_of("0123456789") == std::string::npos)
         return ops->sign_page(doc, provider, seal.data(), sealLength, id.data(), idLength, x, y, width,
             height, toNumber(pages));
@@ -217,10 +232,14 @@ void sign(const Arguments &arguments)
     if (options.has("--pages"))
         checkPages(options.text("--pages"), ops->count_pages(doc));
     checkFolder(arguments[1]);
+    if (ops->document_is_damaged(doc)) // nobody would know what else stood there
+        fail(arguments[0] + ": the file is damaged", Unreadable);
     Provider provider;
     std::string pin;
     if (!std::getline(std::cin, pin))
         fail("no PIN on standard input", BadUsage);
+    if (!pin.empty() && pin.back() == '\r')
+        pin.pop_back();
     const std::string certificate = options.text("--certificate");
     provider.login(certificate.empty() ? options.text("--seal") : certificate, pin);
     provider.params.closed_seal = options.has("--closed");

@@ -107,10 +107,10 @@ std::string twoPages(Kind kind)
 
 struct Page {
     std::string pixels, text;
-    int outlines = 0; // in the document's only font
+    int outlines = 0; // in the font
 };
 
-Page firstPage(const std::string &path)
+Page firstPage(const std::string &path, const char *fontName = "Resources/Font/F")
 {
     const TestContext ctx;
     Page page;
@@ -120,7 +120,9 @@ Page firstPage(const std::string &path)
     fz_drop_pixmap(ctx, pixels);
     page.text = textOf(ctx, fz_new_buffer_from_page_number(ctx, file, 0, nullptr));
     pdf_document *pdf = pdf_document_from_fz_document(ctx, file);
-    pdf_obj *own = pdf_dict_getp(ctx, pdf_lookup_page_obj(ctx, pdf, 0), "Resources/Font/F");
+    pdf_obj *own = *fontName == 'A'
+        ? pdf_dict_getp(ctx, pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root)), fontName)
+        : pdf_dict_getp(ctx, pdf_lookup_page_obj(ctx, pdf, 0), fontName);
     pdf_font_desc *font = pdf_load_font(ctx, pdf, nullptr, own);
     EXPECT_TRUE(font->is_embedded);
     for (int glyph = 1; glyph < font->font->glyph_count; ++glyph) {
@@ -141,7 +143,7 @@ class CutFonts : public TableTest { };
 // that a mask covers.
 TEST_F(CutFonts, LeaveThePageAsItIs)
 {
-    for (const auto &[kind, outlines] : { std::pair(TRUE_TYPE, 2), { CFF, 2 }, { TYPE1, 3 } }) {
+    for (const auto &[kind, outlines] : { std::pair(TRUE_TYPE, 2), { CFF, 2 }, { TYPE1, 2 } }) {
         const std::string source = twoPages(kind), part = testFolder() + "/part.pdf";
         const Page before = firstPage(source);
         EXPECT_NE(before.pixels.find_first_not_of('\xff'), std::string::npos) << kind;
@@ -153,8 +155,21 @@ TEST_F(CutFonts, LeaveThePageAsItIs)
             EXPECT_EQ(after.pixels, before.pixels) << kind;
             EXPECT_EQ(after.text, before.text) << kind;
             EXPECT_EQ(after.outlines, outlines) << kind << ' ' << pages;
-            EXPECT_EQ(contentOf(part).find("/Q"), std::string::npos) << kind;
+            const std::string content = contentOf(part); // where A and B have the first numbers now
+            EXPECT_NE(content.find(kind == TRUE_TYPE ? std::string("(\0\1\0\2)", 6) : "(!\")"), content.npos)
+                << kind;
+            EXPECT_EQ(content.find("/Q put"), std::string::npos) << kind;
         }
+        const std::string sheet = testFolder() + "/sheet.pdf"; // the first page alone
+        const float page[4] = { 0, 0, 266, 133 }, place[4] = { 0, 0, 200, 100 };
+        open(source);
+        kwpw_sheets *sheets = ops->new_sheets(doc, sheet.c_str());
+        EXPECT_EQ(ops->sheets_begin(sheets, 200, 100), KWPW_OK);
+        EXPECT_EQ(ops->sheets_add_page(sheets, 1, 0, page, place, 0x307, 96), KWPW_OK);
+        EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
+        EXPECT_NE(contentOf(sheet).find(kind == TRUE_TYPE ? std::string("(\0\1\0\2)", 6) : "(!\")"),
+            std::string::npos)
+            << kind;
     }
 }
 
@@ -173,33 +188,6 @@ TEST_F(CutFonts, KeepEveryLetterForForms)
     kw_pdf_cut_fonts(ctx, pdf, 0, 1);
     pdf_save_document(ctx, pdf, path.c_str(), nullptr);
     fz_drop_document(ctx, file);
-    EXPECT_EQ(firstPage(path).outlines, before);
-}
-
-TEST_F(CutFonts, KeepTheCharactersOfWhatIsShown)
-{
-    const std::string head = "begincmap\n", end = "\nendcmap";
-    const struct {
-        const char *map, *expected;
-    } rows[] = {
-        { "2 beginbfchar <02> <4e00> <07> <00660069> endbfchar",
-            "1 beginbfchar\n<07> <00660069>\nendbfchar" },
-        { "1 beginbfrange\n<0001><0009><5000>\nendbfrange",
-            "2 beginbfrange\n<0003> <0004> <5002>\n<0007> <0007> <5006>\nendbfrange" },
-        { "1 beginbfrange <03> <05> [<41> <42> <43>] endbfrange",
-            "2 beginbfrange\n<03> <03> [<41>]\n<04> <04> [<42>]\nendbfrange" },
-        { "1 beginbfchar <02> <4e00> endbfchar", "" },
-        { "1 beginbfrange <03> <04> <4e00> endbfrange", "1 beginbfrange <03> <04> <4e00> endbfrange" },
-        { "1 beginbfchar <02> ", nullptr }, // cannot be understood
-    };
-    for (const auto &row : rows) {
-        std::string cut = kw_cut_characters(head + row.map + end, { 3, 4, 7 });
-        cut.erase(std::unique(cut.begin(), cut.end(), [](char a, char b) { return a == '\n' && b == a; }),
-            cut.end());
-        EXPECT_EQ(cut,
-            !row.expected       ? ""
-                : *row.expected ? head + row.expected + end
-                                : "begincmap\nendcmap")
-            << row.map;
-    }
+    EXPECT_EQ(firstPage(path, "AcroForm/DR/Font/Fill").outlines, before);
+    EXPECT_EQ(firstPage(path).outlines, 2) << "what the page shows needs no more for that";
 }

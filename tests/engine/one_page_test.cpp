@@ -89,6 +89,51 @@ TEST_F(OnePage, MixesThePixelsOfTurnedPicturesInItsParts)
     ops->drop_page(page);
 }
 
+// The first letter is filled with letters, the second is a red square in the lower right quarter.
+TEST_F(OnePage, GoesOnBehindLettersThatAreFilledWithLetters)
+{
+    open(writeFile("filled.pdf",
+        revisedPdf(readFile(PdfFile({ "" }, 25.4, 25.4).name),
+            { { 3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 72 72]/Contents 4 0 R/Resources 8 0 R>>" },
+                { 4,
+                    pdfStream("",
+                        "BT /Pattern cs /P scn /H 40 Tf 1 0 0 1 2 40 Tm (H) Tj /S 36 Tf 1 0 0 1 36 0 Tm 1 0 "
+                        "0 rg "
+                        "(a) Tj ET") },
+                { 5,
+                    "<</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/CharProcs<</a 6 0 "
+                    "R>>"
+                    "/Encoding<</Differences[97/a]>>/FirstChar 97/LastChar 97/Widths[1]>>" },
+                { 6, pdfStream("", "1 0 0 0 1 1 d1 0 0 1 1 re f") },
+                { 7,
+                    pdfStream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 9 9]/XStep 9/YStep "
+                              "9/Resources 8 0 R",
+                        "BT /S 5 Tf 3 3 Td (a) Tj ET") },
+                { 8,
+                    "<</Pattern<</P 7 0 R>>/Font<</S 5 0 "
+                    "R/H<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>" } })));
+    kwpw_page *page = ops->load_page(doc, 1);
+    for (const auto &[x, y] : { std::pair(50, 50), std::pair(94, 94) })
+        EXPECT_EQ(colour(page, x, y), "ff0000") << x;
+    ops->drop_page(page);
+}
+
+// Slides have bars that end there.
+TEST_F(OnePage, HasShadingsUpToItsEdge)
+{
+    open(writeFile("slide.pdf",
+        revisedPdf(readFile(PdfFile({ "" }, 25.4, 25.4).name),
+            { { 3,
+                  "<</Type/Page/Parent 2 0 R/MediaBox[0 0 72.6 72]/Contents 4 0 R/Resources<</Shading<</S<<"
+                  "/ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 72.5999 0]/Function<</FunctionType 2"
+                  "/Domain[0 1]/C0[1 0 0]/C1[1 0 0]/N 1>>>>>>>>>>" },
+                { 4, pdfStream("", "/S sh") } })));
+    kwpw_page *page = ops->load_page(doc, 1);
+    for (int x : { 0, 95, 96 })
+        EXPECT_EQ(colour(page, x, 40), "ff0000") << x;
+    ops->drop_page(page);
+}
+
 TEST_F(OnePage, ShowsFaxes)
 {
     std::string marks = mark, whole, filled = aligned("", mark);
@@ -270,8 +315,8 @@ TEST_F(OnePage, SaysWhatThePixelsOfAPhotoSay)
         + part("\xda", std::string("\x01\x01\0\0\x3f\0", 6)) + bytesOf(bits) + "\xff\xd9";
     draw("28.35 0 0 28.35 0 0 cm /I Do", "/XObject<</I 5 0 R>>",
         { { 5,
-            pdfStream(
-                "/Subtype/Image/Width 1024/Height 1024/BitsPerComponent 8/ColorSpace/DeviceGray/Filter/DCTDecode",
+            pdfStream("/Subtype/Image/Width 1024/Height 1024/BitsPerComponent "
+                      "8/ColorSpace/DeviceGray/Filter/DCTDecode",
                 photo) } });
     EXPECT_NEAR(darkness(1), 44, 5); // MuPDF keeps what it has decoded for larger sizes
     EXPECT_NEAR(darkness(8), 44, 5);

@@ -77,7 +77,7 @@ TEST_F(PdfAnnots, SquaresTellWhereTheirLinesAreAndHowPale)
 }
 
 // Sites of some kilometres are drawn in units of more than a 72th of an inch.
-TEST_F(PdfAnnots, LinesAreAsWideOnPagesOfAnyUnit)
+TEST_F(PdfAnnots, AreAsLargeOnPagesOfAnyUnit)
 {
     for (const std::string unit : { "", "/UserUnit 4" }) {
         open(writeFile("unit.pdf",
@@ -94,6 +94,14 @@ TEST_F(PdfAnnots, LinesAreAsWideOnPagesOfAnyUnit)
         ASSERT_EQ(ops->annot_notify(annot), KWPW_OK);
         EXPECT_EQ(colour(page, 22, 60), "ff0000") << unit;
         EXPECT_EQ(colour(page, 28, 60), "ffffff") << unit;
+
+        const std::string stamp = rgbPicture(2, 2, { 0, 0, 255 });
+        annot = ops->page_create_annot(page, KWPW_ANNOT_STAMP);
+        ASSERT_EQ(ops->annot_set_rect(annot, 40, 40, 80, 60), KWPW_OK);
+        ASSERT_EQ(ops->annot_set_image(annot, stamp.data(), int(stamp.size()), 40, 20), KWPW_OK);
+        ASSERT_EQ(ops->annot_notify(annot), KWPW_OK);
+        for (const auto &[x, y] : { std::pair(43, 43), std::pair(77, 57) })
+            EXPECT_EQ(colour(page, x, y), "0000ff") << unit << ' ' << x;
         ops->drop_page(page);
     }
 }

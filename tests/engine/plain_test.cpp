@@ -47,7 +47,7 @@ std::string looksOf(kwpw_document *doc, bool on_paper = false)
     std::string all;
     for (int y = 20; y < 300; y += 30)
         for (int x = 20; x < 300; x += 30)
-            all += char('0' + (pixels->samples[y * pixels->stride + x * pixels->n] + 14) / 28);
+            all += char('0' + (pixels->samples[y * pixels->stride + x * pixels->n] + 17) / 28);
     kwpw_drop_pixmap(doc, pixmap);
     kwpw_drop_page(page);
     return all;

@@ -216,7 +216,7 @@ TEST_F(Print, LeavesHiddenLayersBehind)
                 { 4,
                     pdfStream("",
                         "/OC /On BDC 1 0 0 rg 0 0 36 72 re f EMC /OC /Off BDC 0 0 1 rg 0 0 77 77 re f "
-                        "/Span<</ActualText(SecretWord)>>BDC BT /F 9 Tf 9 80 Td (SecretText) Tj EMC EMC "
+                        "/Span<</ActualText(SecretWord)>>BDC BT /F 5 Tf 9 80 Td (SecretText) Tj EMC EMC "
                         "(Beside) Tj ET /Hidden Do /Form Do") },
                 { 5, "<</Type/OCG/Name(Walls)>>" }, { 6, "<</Type/OCG/Name(SecretLayer)>>" },
                 { 7,
@@ -244,7 +244,7 @@ TEST_F(Print, LeavesHiddenLayersBehind)
     kwpw_page *sheet = ops->load_page(doc, 1);
     kwpw_text *text = nullptr;
     EXPECT_EQ(ops->page_load_text(sheet, &text), KWPW_OK);
-    EXPECT_EQ(ops->text_count_glyphs(sheet, text), 2); // "Be": the rest stands beside the page
+    EXPECT_EQ(ops->text_count_glyphs(sheet, text), 6); // "Beside"
     ops->page_drop_text(sheet, text);
     ops->drop_page(sheet);
 }
@@ -277,6 +277,26 @@ TEST_F(Print, PutsTheLooksOfCommentsOnSheetsOnce)
     EXPECT_EQ(colour(sheet, 20, 50), "616161");
     EXPECT_EQ(colour(sheet, 70, 50), "616161");
     ops->drop_page(sheet);
+}
+
+// A printer has others than this machine.
+TEST_F(Print, BringsTheFontsThatAPageOnlyNames)
+{
+    open(writeFile("named.pdf",
+        revisedPdf(readFile(PdfFile({ "" }, 25.4, 25.4).name),
+            { { 3,
+                  "<</Type/Page/Parent 2 0 R/MediaBox[0 0 72 72]/Contents 4 0 R/Resources<</Font<</F 5 0 "
+                  "R>>>>"
+                  ">>" },
+                { 4, pdfStream("", "BT /F 20 Tf 5 30 Td (Ham) Tj ET") },
+                { 5, "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>" } })));
+    const std::string path = testFolder() + "/named-sheet.pdf";
+    const float page[4] = { 0, 0, 96, 96 }, place[4] = { 0, 0, 72, 72 };
+    kwpw_sheets *sheets = ops->new_sheets(doc, path.c_str());
+    EXPECT_EQ(ops->sheets_begin(sheets, 72, 72), KWPW_OK);
+    EXPECT_EQ(ops->sheets_add_page(sheets, 1, 0, page, place, CONTENT, 96), KWPW_OK);
+    EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
+    EXPECT_NE(readFile(path).find("/FontFile"), std::string::npos);
 }
 
 // MuPDF takes what unpacks to more than 100 MB for an attack; engineers draw it.

@@ -551,6 +551,48 @@ TEST(Sign, PagesShowTheirSealsAndCrossOutWrongOnes)
     EXPECT_EQ(colorAt(document, 1, 110, 95), "090");
 }
 
+// The page lies on its side in the file. A seal of 40 x 20 mm, red on the left and blue on the right, stands
+// upright at the edge of what is shown.
+TEST(Sign, SealsStandUprightOnTurnedPages)
+{
+    PackageBuilder drawing;
+    drawing.size = "0 0 40 20";
+    const auto half = [](int id, const char *x, const char *color) {
+        return "<ofd:PathObject ID=\"" + std::to_string(id) + "\" Boundary=\"" + x
+            + " 0 20 20\" Fill=\"true\" Stroke=\"false\"><ofd:FillColor Value=\"" + color
+            + "\"/><ofd:AbbreviatedData>M 0 0 L 20 0 L 20 20 L 0 20 C</ofd:AbbreviatedData></ofd:PathObject>";
+    };
+    drawing.page(half(10, "0", "255 0 0") + half(11, "20", "0 0 255"));
+    TestProvider provider;
+    TestSeal made;
+    made.pictureType = "ofd";
+    made.picture = drawing.bytes();
+    provider.seal = made.bytes(provider.maker, provider.signer);
+    const std::string &seal = provider.seal;
+    for (const int turned : { 90, 180, 270 }) {
+        PackageBuilder package;
+        package.page("").part("Doc_0/Pages/Page_0/Content.xml",
+            PackageBuilder::root("Page")
+                + "<ofd:Area><ofd:PhysicalBox>0 0 100 60</ofd:PhysicalBox><ofd:Rotate>"
+                + std::to_string(turned) + "</ofd:Rotate></ofd:Area></ofd:Page>");
+        Signed document(package.file());
+        ASSERT_EQ(
+            kwpw_sign_page(document, provider, seal.data(), int(seal.size()), "1001", 4, 0, 0, 40, 20, 1),
+            KWPW_OK);
+        const std::string path = document.save();
+        Signed again(path);
+        for (kwpw_document *shown :
+            { document.operator kwpw_document *(), again.operator kwpw_document *() }) {
+            EXPECT_EQ(colorAt(shown, 1, 2, 2), "900") << turned;
+            EXPECT_EQ(colorAt(shown, 1, 18, 18), "900") << turned;
+            EXPECT_EQ(colorAt(shown, 1, 22, 2), "009") << turned;
+            EXPECT_EQ(colorAt(shown, 1, 38, 18), "009") << turned;
+            EXPECT_EQ(colorAt(shown, 1, 20, 23), "999") << turned;
+        }
+        EXPECT_EQ(again.verify(provider), "0") << turned;
+    }
+}
+
 // Of half the seal's size, blue; the rest lets the page through.
 static std::string transparentPicture()
 {
@@ -952,6 +994,22 @@ TEST(Sign, AppendedPagesMakeAVersionOfTheirOwn)
     Signed first(both + "?docIndex=0&docVersion=1");
     EXPECT_EQ(kwpw_count_pages(first), 3);
     EXPECT_EQ(first.verify(provider), "0 partly");
+
+    // It says so only where the sealed pages look as they did.
+    const struct {
+        const char *before, *with, *verdict;
+    } forgeries[] = { { "PhysicalBox>", "PhysicalBox>0 0 9", "保护了文档的一部分" },
+        { "<ofd:Document", "<!DOCTYPE a><ofd:Document", "两种读法" } };
+    for (const auto &each : forgeries) {
+        PackageParts forged = parts;
+        std::string &root = partOf(forged, "Doc_0/Document_1.xml");
+        ASSERT_NE(root.find(each.before), std::string::npos) << root;
+        root.replace(root.find(each.before), strlen(each.before), each.with);
+        Signed other(writeFile("forged.ofd", zipOf(forged)));
+        EXPECT_EQ(other.verify(provider), "partly");
+        const std::string said = kwpw_sign_get_verdict(other, kwpw_get_sign_list(other));
+        EXPECT_NE(said.find(each.verdict), std::string::npos) << said;
+    }
 
     // Whoever puts his own page in the place of the one that shows the seal adds none.
     std::string &list = partOf(parts, "Doc_0/Document_1.xml");

@@ -100,8 +100,7 @@ TEST(StruckSeals, LeaveTheProgramStruckOut)
         EXPECT_EQ(join("pdf"), "900") << kind;
         EXPECT_EQ(join("ofd"), "900") << kind;
         EXPECT_EQ(insert(empty.name), "900") << kind;
-        // Pages go from package to package without their seals.
-        EXPECT_EQ(insert(threePages().file()), kind == "pdf" ? "900" : "999");
+        EXPECT_EQ(insert(threePages().file()), "900") << kind;
         EXPECT_EQ(print(), "900") << kind;
         EXPECT_EQ(sheet(), "900") << kind;
 

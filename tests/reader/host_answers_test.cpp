@@ -2,11 +2,13 @@
 // document.
 #include <QJsonDocument>
 #include <QJsonObject>
+#include <QPainter>
 
 #include "base/IKWGlobalManager.h"
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocManager.h"
 #include "document/IKWDocWatermarkManager.h"
+#include "tests/document/pdf_objects.h"
 #include "tests/reader/document_window.h"
 
 TEST_F(DocumentWindow, aNewRibbonShowsWhatTheOldOneDid)
@@ -150,6 +152,43 @@ TEST_F(DocumentWindow, nothingOfAMaskedWordIsSeen)
     ASSERT_GT(darkDots(), 0);
     EXPECT_EQ(frame->invoke("maskKeyWord", { "gypqj", 0 }), true);
     EXPECT_EQ(darkDots(), 0);
+}
+
+// Programs that read scans put their text there about: here narrower than the ink, and lower.
+TEST_F(DocumentWindow, nothingOfAMaskedWordIsSeenOnAScan)
+{
+    QImage scan(1000, 500, QImage::Format_Grayscale8);
+    scan.fill(Qt::white);
+    QPainter painter(&scan);
+    QFont font(QStringLiteral("Liberation Sans"));
+    font.setPixelSize(60);
+    painter.setFont(font);
+    painter.drawText(100, 200, QStringLiteral("Zimmer47  public"));
+    const int wordEnd = 100 + painter.fontMetrics().horizontalAdvance(QStringLiteral("Zimmer47"));
+    painter.end();
+    const QByteArray pixels(reinterpret_cast<const char *>(scan.constBits()), int(scan.sizeInBytes()));
+    const QByteArray file = pdfOfObjects({ "<</Type/Catalog/Pages 2 0 R>>",
+        "<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 500 250]>>",
+        "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</I 5 0 R>>/Font<</F<</Type/Font"
+        "/Subtype/Type1/BaseFont/Helvetica>>>>>>>>",
+        pdfStream("",
+            "q 500 0 0 250 0 0 cm /I Do Q BT 3 Tr /F 25 Tf 50 147 Td (Zimmer47) Tj 150 0 Td (public) Tj ET"),
+        pdfStream("/Subtype/Image/Width 1000/Height 500/BitsPerComponent 8/ColorSpace/DeviceGray", pixels) });
+    IKWFixedChildFrame *frame = open(write("scan.pdf", file));
+    const auto darkDots = [&](int from, int to) { // pixels of the scan
+        const double px = 0.5 * 96 / 72;
+        const QImage part = frame->getDoc()->getPageImage(1, QRectF(from * px, 90, (to - from) * px, 100), 2);
+        int dark = 0;
+        for (int y = 0; y < part.height(); ++y)
+            for (int x = 0; x < part.width(); ++x)
+                dark += qGray(part.pixel(x, y)) < 128;
+        return dark;
+    };
+    ASSERT_GT(darkDots(90, wordEnd + 5), 0);
+    const int beside = darkDots(wordEnd + 15, 990);
+    EXPECT_EQ(frame->invoke("maskKeyWord", { "Zimmer47", 0 }), true);
+    EXPECT_EQ(darkDots(90, wordEnd + 5), 0);
+    EXPECT_EQ(darkDots(wordEnd + 15, 990), beside);
 }
 
 TEST_F(DocumentWindow, hostsForbidPrintingAndAllowItAgain)

@@ -269,8 +269,8 @@ TEST_F(PagesOfAWindow, anExportHasTheChosenPagesAndReplacesNothing)
     EXPECT_FALSE(QFile::exists(folder.filePath("000001.jpg")));
 
     EXPECT_EQ(run("OFD", "3,1"), 1);
-    IKWDocument *made = kwGlobal()->docManager()->open(folder.filePath("a_1.ofd"), nullptr);
-    ASSERT_TRUE(made) << "beside the open document";
+    IKWDocument *made = kwGlobal()->docManager()->open(folder.filePath("a 第3,1页.ofd"), nullptr);
+    ASSERT_TRUE(made) << "a part bears no name of the whole";
     EXPECT_EQ(order(made), "3 1");
     kwGlobal()->docManager()->close(made);
     EXPECT_EQ(kwGlobal()->docManager()->filePageCount(folder.filePath("a.ofd")), 3);

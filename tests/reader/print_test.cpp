@@ -160,6 +160,20 @@ TEST(PrintLayout, knowsHowItsPaperIsRead)
     }
 }
 
+TEST(PrintLayout, givesScansTheirTrueSize)
+{
+    PrintLayout layout;
+    layout.pages = { 1 };
+    layout.sheet = QSizeF(595, 842);
+    layout.printable = QRectF(QPointF(), layout.sheet);
+    layout.scale = 1;
+    layout.pixelsPerInch = [](int) { return 300; };
+    const QVector<PrintedPart> parts = layout.partsOf(0, [](int) { return QSizeF(600, 900); });
+    ASSERT_EQ(parts.size(), 1);
+    EXPECT_EQ(parts[0].place.size(), QSizeF(144, 216));
+    EXPECT_EQ(parts[0].clip.size(), QSizeF(600, 900));
+}
+
 // The margin at one end of the paper may come to lie on either side of a sheet that is read across.
 TEST(PrintLayout, staysWithinTheMarginsHoweverASheetIsTurned)
 {

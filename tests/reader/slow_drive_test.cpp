@@ -3,8 +3,10 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <thread>
 
 #include <QGraphicsView>
+#include <QInputMethodEvent>
 
 #include "base/KWWaiting.h"
 #include "document/IKWDocAnnotManager.h"
@@ -12,6 +14,7 @@
 #include "tests/reader/document_window.h"
 #include "tests/ui/longest_event.h"
 #include "ui/print/KWAbstractPrintDialog.h"
+#include "ui/view/PageByPage.h"
 #include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWBusyMark.h"
 
@@ -57,6 +60,19 @@ protected:
                 ids += control->objectName();
         return ids.join(' ').toStdString();
     }
+    void drag(IKWFixedChildFrame *frame, int annotType, QPoint from, QPoint to)
+    {
+        style.type = annotType;
+        style.linewidth = 3;
+        frame->getDoc()->annotManager()->setAnnotStyle(&style);
+        frame->getView()->setMouseMode(AnnotTool);
+        QWidget *const pages = frame->getView()->viewport();
+        QTest::mousePress(pages, Qt::LeftButton, {}, from);
+        QTest::mouseMove(pages, (from + to) / 2);
+        QTest::mouseMove(pages, to);
+        QTest::mouseRelease(pages, Qt::LeftButton, {}, to);
+    }
+    int annots(IKWFixedChildFrame *frame) { return frame->getDoc()->annotManager()->loadAnnot(1).size(); }
     QString text(IKWFixedChildFrame *frame) { return frame->invoke("ContentText", {}).toString().trimmed(); }
 
     // Saves, and has `act` happen again and again once the window says so. Until then a screen's server would
@@ -74,6 +90,8 @@ protected:
         driveTakes = 0;
         return saved;
     }
+
+    stAnnotParam style;
 };
 
 TEST_F(SlowDrive, KeepsWhatIsTypedWhileItSaves)
@@ -94,6 +112,115 @@ TEST_F(SlowDrive, KeepsWhatIsTypedWhileItSaves)
     frame->getDoc()->changeDocStatus(false);
 }
 
+// His input method composes only where the window says that somebody writes.
+TEST_F(SlowDrive, KeepsWhatIsComposedWhileItSaves)
+{
+    IKWFixedChildFrame *frame = typing();
+    QString composed;
+    QTimer steps;
+    QObject::connect(&steps, &QTimer::timeout, frame, [&] {
+        QObject *const writer = QGuiApplication::focusObject();
+        QInputMethodQueryEvent asks(Qt::ImEnabled);
+        QCoreApplication::sendEvent(writer, &asks);
+        ASSERT_TRUE(asks.value(Qt::ImEnabled).toBool());
+        composed += QChar(0x4e00 + composed.size());
+        QInputMethodEvent commits;
+        commits.setCommitString(composed.right(1));
+        QCoreApplication::sendEvent(writer, &commits);
+    });
+    steps.start(50);
+    EXPECT_TRUE(saveWhile(frame, [] {}));
+    steps.stop();
+    QTest::qWait(50);
+    frame->getView()->finishAnnotDrawing();
+    EXPECT_GT(composed.size(), 4);
+    EXPECT_EQ(text(frame), "page 1!" + composed);
+    frame->getDoc()->changeDocStatus(false);
+}
+
+TEST_F(SlowDrive, SavesAgainWhatIsTypedMeanwhile)
+{
+    IKWFixedChildFrame *frame = typing();
+    int step = 0;
+    EXPECT_TRUE(saveWhile(frame, [&] {
+        if (++step == 1)
+            press('a');
+        else if (step == 2)
+            QTest::keyClick(window->windowHandle(), Qt::Key_S, Qt::ControlModifier);
+    }));
+    QTest::qWait(50); // the letter comes
+    EXPECT_TRUE(QTest::qWaitFor([=] { return !frame->getDoc()->isModified() && editor(frame); }));
+    frame->getView()->finishAnnotDrawing();
+    EXPECT_EQ(text(frame), "page 1!a");
+}
+
+// The keys of one window would delete what is selected in the other.
+TEST_F(SlowDrive, KeepsNoKeysOfAnotherWindow)
+{
+    IKWFixedChildFrame *frame = openPages(1);
+    drag(frame, AnnotRectangle, { 400, 200 }, { 500, 300 });
+    frame->getView()->setMouseMode(HandTool);
+    QTest::mouseClick(frame->getView()->viewport(), Qt::LeftButton, {}, { 400, 250 });
+    ASSERT_EQ(annots(frame), 1);
+    QWidget other;
+    other.show();
+    EXPECT_TRUE(saveWhile(frame, [&] { QTest::keyClick(&other, Qt::Key_Delete); }));
+    QTest::qWait(50);
+    EXPECT_EQ(annots(frame), 1);
+}
+
+TEST_F(SlowDrive, KeepsInkThatDriesMeanwhile)
+{
+    IKWFixedChildFrame *frame = openPages(1);
+    drag(frame, AnnotTablet, { 400, 200 }, { 500, 300 });
+    driveTakes = 1200;
+    EXPECT_TRUE(frame->getDoc()->save());
+    EXPECT_TRUE(QTest::qWaitFor([=] { return annots(frame) == 1; }));
+    frame->getDoc()->changeDocStatus(false);
+}
+
+// A page that comes into sight meanwhile.
+TEST_F(SlowDrive, ShowsTheCardsOfRevisions)
+{
+    IKWFixedChildFrame *frame = openPages(3);
+    auto *view = static_cast<KWDocViewScene *>(frame->getView());
+    stTextChar letter;
+    letter.page = 3;
+    letter.code = 'x';
+    letter.rect = QRectF(100, 200, 20, 15);
+    frame->getDoc()->annotManager()->addHighLightAnnot({ letter }, AnnotDeletion);
+    view->setReviseColumnVisible(true);
+    EXPECT_TRUE(saveWhile(frame, [&] { view->gotoPage(3); }));
+    EXPECT_TRUE(QTest::qWaitFor([=] {
+        const QImage column = view->viewport()
+                                  ->grab(QRect(view->viewport()->width() * 3 / 4, 100, 200, 300))
+                                  .toImage();
+        return column != QImage(column.size(), column.format())
+            && column.convertToFormat(QImage::Format_Indexed8).colorCount() > 2;
+    }));
+}
+
+// It was read, and nobody asked about it.
+TEST_F(SlowDrive, ReplacesNothingThatAnotherProgramWroteMeanwhile)
+{
+    IKWFixedChildFrame *frame = typing();
+    const QString path = frame->getDoc()->filePath();
+    answerNext("CancelBtn");
+    bool isReplaced = false;
+    EXPECT_FALSE(saveWhile(frame, [&] {
+        if (std::exchange(isReplaced, true))
+            return;
+        QFile::remove(path);
+        write("a.ofd", "other");
+    }));
+    EXPECT_TRUE(said.contains("其他程序")) << said.toStdString();
+    QFile file(path);
+    EXPECT_TRUE(file.open(QIODevice::ReadOnly) && file.readAll() == "other");
+    frame->getView()->finishAnnotDrawing();
+    EXPECT_EQ(text(frame), "page 1!");
+    frame->getDoc()->changeDocStatus(false);
+}
+
 // The window closes by itself when the work is done, if nothing is lost by that.
 TEST_F(SlowDrive, AsksBeforeItClosesOverWhatWasTypedMeanwhile)
 {
@@ -104,7 +231,6 @@ TEST_F(SlowDrive, AsksBeforeItClosesOverWhatWasTypedMeanwhile)
     QObject::connect(&answers, &QTimer::timeout, [&] {
         auto *box = qobject_cast<KWMessageBox *>(QApplication::activeModalWidget());
         auto *text = box ? box->findChild<QLabel *>("messageText") : nullptr;
-        if (text) puts(qUtf8Printable(text->text()));
         if (text && text->text().startsWith("是否保存")) {
             asked = true;
             box->reject();
@@ -165,10 +291,15 @@ TEST_F(SlowDrive, HasHostsWait)
         if (std::exchange(called, true))
             return;
         const HostCall call(window.get());
-        EXPECT_EQ(frame->getDoc()->getDocProperty("Title"), "first");
+        EXPECT_LT(pause.milliseconds(), 200);
+        std::thread draws([frame] { frame->getDoc()->getPageImage(1, QRectF(), 8); });
+        for (int i = 0; i < 20; ++i) { // whatever holds the document
+            EXPECT_EQ(frame->getDoc()->getDocProperty("Title"), "first");
+            QTest::qSleep(5);
+        }
+        draws.join();
         frame->getDoc()->setDocProperty("Title", "second");
     }));
-    EXPECT_LT(pause.milliseconds(), 200);
     EXPECT_EQ(frame->getDoc()->getDocProperty("Title"), "second");
     EXPECT_TRUE(frame->getDoc()->isModified()) << "that is not saved";
     frame->getDoc()->changeDocStatus(false);
@@ -190,4 +321,46 @@ TEST_F(SlowDrive, ShowsAPrintBeforeItsWindowCloses)
     });
     frame->invoke("ribbonControlAction", { "print" });
     EXPECT_TRUE(QTest::qWaitFor([&] { return QFileInfo::exists(out); }, 9000));
+}
+
+// Such as for a panel that lists what stands on them.
+TEST_F(SlowDrive, KeepsWhatIsTypedWhilePagesAreRead)
+{
+    IKWFixedChildFrame *frame = typing();
+    QString typed;
+    QTimer steps;
+    QObject::connect(&steps, &QTimer::timeout, frame, [&] {
+        typed += QChar('a' + typed.size());
+        press(typed.back().toLatin1());
+    });
+    steps.start(40);
+    PageByPage::of(static_cast<KWDocViewScene *>(frame->getView()))->read({ 1, 1, 1 }, "reads", [](int) {
+        QTest::qSleep(100);
+        return true;
+    });
+    steps.stop();
+    QTest::qWait(50);
+    frame->getView()->finishAnnotDrawing();
+    EXPECT_GT(typed.size(), 3);
+    EXPECT_EQ(text(frame), "page 1!" + typed);
+    frame->getDoc()->changeDocStatus(false);
+}
+
+// One that stores his text now and then.
+TEST_F(SlowDrive, LetsTheUserTypeWhateverAHostStores)
+{
+    IKWFixedChildFrame *frame = typing();
+    const QVector<QPair<const char *, QVariantList>> calls{ { "saveFile", { "" } },
+        { "saveFile", { folder.filePath("copy.ofd") } },
+        { "exportFile", { folder.filePath("x.png"), 0, 72, "all", 0 } }, { "getFileStream", { false } } };
+    for (const auto &call : calls) {
+        {
+            const HostCall host(window.get());
+            EXPECT_TRUE(frame->invoke(call.first, call.second).toBool()) << call.first;
+        }
+        press('a');
+    }
+    frame->getView()->finishAnnotDrawing();
+    EXPECT_EQ(text(frame), "page 1!aaaa");
+    frame->getDoc()->changeDocStatus(false);
 }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <QCheckBox>
 #include <QClipboard>
 #include <QApplication>
 #include <QFileDialog>
@@ -13,6 +14,8 @@
 #include <QToolTip>
 #include <QWidget>
 
+#include "tests/ui/view.h"
+#include "ui/stamp/StampShelf.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/NumberField.h"
 #include "ui/widgets/PaperSizes.h"
@@ -170,4 +173,27 @@ TEST(Theme, HoldsEveryPictureThatTheCodeAsksForByName)
         { "dialog/dialog.qss", "qss/qtreewidget.qss", "qss/qlistwidget.qss", "qss/qscrollbar.qss",
             "qss/qscrollbar_common.qss", "qss/qtmenu.qss", "annotplugin/style.qss", "theme.xml" })
         EXPECT_TRUE(QFile::exists(themeFile(sheet))) << sheet;
+}
+
+// A photograph of 4000 x 3000 pixels would be a metre wide.
+TEST(Tools, AStampKeepsItsShapeWhateverItsSize)
+{
+    const View view(pdfOf({ "a" }));
+    StampSize size(view.doc);
+    auto *box = size.findChild<QCheckBox *>();
+    auto *width = size.findChild<QLineEdit *>();
+    box->setChecked(true);
+    for (const QSize pixels : { QSize(4000, 3000), QSize(3000, 4000), QSize(41, 23), QSize(400, 4000) }) {
+        size.setPicture(QPixmap(pixels));
+        for (const char *typed : { "", "7", "200" }) {
+            if (*typed) {
+                width->selectAll();
+                QTest::keyClicks(width, typed);
+            }
+            const QSizeF made = size.millimetres();
+            EXPECT_NEAR(made.height() / made.width(), double(pixels.height()) / pixels.width(), 0.001)
+                << pixels.width() << ' ' << typed;
+            EXPECT_LE(qMax(made.width(), made.height()), 209.5) << pixels.width() << ' ' << typed;
+        }
+    }
 }

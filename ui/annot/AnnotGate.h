@@ -9,11 +9,12 @@
 #include "ui/view/IKWDocViewScene.h"
 
 // False: refused, or the document has gone meanwhile, perhaps with the view. Touch nothing then.
-inline bool mayChange(IKWDocViewScene *view, KWRight right = KWRight::Edits)
+inline bool mayChange(IKWDocViewScene *view, KWRight right = KWRight::Edits, bool isKept = true)
 {
     const QPointer<IKWDocViewScene> alive(view);
     const QPointer<IKWDocument> asked(view->document());
-    return asked && mayEdit(view->mainWindow(), asked, right) && alive && asked && asked == view->document();
+    return asked && mayEdit(view->mainWindow(), asked, right, isKept) && alive && asked
+        && asked == view->document();
 }
 
 inline bool mayAnnotate(IKWDocViewScene *view) { return mayChange(view, KWRight::Annotates); }

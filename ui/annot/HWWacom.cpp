@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/KWWaiting.h"
 #include "document/IKWDocAnnotManager.h"
 #include "ui/annot/AnnotGate.h"
 #include "ui/view/PageTransform.h"
@@ -13,7 +14,12 @@ HWWacom::HWWacom(IKWDocViewScene *view)
     followPen(view->viewport(), [view] { return view->mouseMode() == AnnotTool; });
     m_rest.setSingleShot(true);
     m_rest.setInterval(1000);
-    connect(&m_rest, &QTimer::timeout, this, &HWWacom::keep);
+    connect(&m_rest, &QTimer::timeout, this, [this] {
+        if (waitsForWork(this->view()))
+            m_rest.start(); // the document takes nothing now
+        else
+            keep();
+    });
 }
 
 IKWDocAnnotManager *HWWacom::annots() const { return document() ? document()->annotManager() : nullptr; }

@@ -454,6 +454,71 @@ void KWAnnotFeature::deleteAnnotAt(int page, int x, int y)
     view()->reloadPages(page);
 }
 
+// Which pixels differ from the paper, that is, from the lightest one.
+static QImage inkOf(const QImage &picture)
+{
+    QImage ink = picture.convertToFormat(QImage::Format_Grayscale8);
+    int paper = 0;
+    for (int y = 0; y < ink.height(); ++y)
+        paper = qMax<int>(paper, *std::max_element(ink.constScanLine(y), ink.constScanLine(y) + ink.width()));
+    const int visible = 64;
+    for (int y = 0; y < ink.height(); ++y)
+        for (uchar *pixel = ink.scanLine(y), *end = pixel + ink.width(); pixel != end; ++pixel)
+            *pixel = *pixel + visible < paper;
+    return ink;
+}
+
+// The text of a scan stands only about where its ink does, and letters reach beyond their line. Has the place
+// grow until no letter is cut through, and to the end of the word that it ends in.
+static QRectF withInk(IKWDocument *document, int page, const QRectF &place, bool endsWord)
+{
+    const qreal zoom = 2, height = place.height();
+    const QRectF area = place.adjusted(-height, -height / 2, height, height / 2)
+                            .intersected(QRectF(QPointF(), QSizeF(document->pageSize(page))));
+    const QImage ink = inkOf(document->getPageImage(page, area, float(zoom)));
+    if (ink.isNull() || height <= 0)
+        return place;
+    const QRect room = ink.rect();
+    QRect covered = QRectF((place.topLeft() - area.topLeft()) * zoom, place.size() * zoom).toAlignedRect()
+        & room;
+    const auto hasInk = [&](const QRect &strip) {
+        for (int y = strip.top(); y <= strip.bottom(); ++y)
+            for (int x = strip.left(); x <= strip.right(); ++x)
+                if (room.contains(x, y) && ink.constScanLine(y)[x])
+                    return true;
+        return false;
+    };
+    const int letter = qRound(height * zoom * 0.6), little = qMax(1, letter / 3), gap = qMax(1, letter / 4);
+    // Letters that begin above or below; a line of a table would go on.
+    for (int i = 0; i < little && hasInk({ covered.left(), covered.top(), covered.width(), 1 }); ++i)
+        covered.setTop(qMax(0, covered.top() - 1));
+    for (int i = 0; i < little && hasInk({ covered.left(), covered.bottom(), covered.width(), 1 }); ++i)
+        covered.setBottom(qMin(room.bottom(), covered.bottom() + 1));
+    for (int i = 0; i < little && hasInk({ covered.left(), covered.top(), 1, covered.height() }); ++i)
+        covered.setLeft(qMax(0, covered.left() - 1));
+    const int most = endsWord ? 2 * letter : little, reach = endsWord ? gap : 1;
+    for (int i = 0; i < most && hasInk({ covered.right(), covered.top(), reach, covered.height() }); ++i)
+        covered.setRight(qMin(room.right(), covered.right() + 1));
+    return QRectF(covered.x() / zoom + area.x(), covered.y() / zoom + area.y(), covered.width() / zoom,
+        covered.height() / zoom)
+        .united(place);
+}
+
+// Whether no letter of the same word follows on the page.
+static bool endsWord(const stTextChars &hit, const stTextChars &text)
+{
+    const auto last = std::find_if(text.begin(), text.end(), [&](const stTextChar &letter) {
+        return letter.rect == hit.last().rect && letter.code == hit.last().code;
+    });
+    const int chinese = 0x2e80;
+    if (hit.last().code >= chinese)
+        return false;
+    if (last == text.end() || last + 1 == text.end() || !QChar::isLetterOrNumber(uint((last + 1)->code)))
+        return true;
+    const QRectF here = last->rect, next = (last + 1)->rect; // a scan's text may have no spaces
+    return next.left() < here.left() || next.left() - here.right() > here.height() / 4;
+}
+
 bool KWAnnotFeature::maskKeyWord(const QString &keyword, int extent)
 {
     enum { Hit = 0, Line = 2, Page = 3 };
@@ -481,6 +546,8 @@ bool KWAnnotFeature::maskKeyWord(const QString &keyword, int extent)
             place |= character.rect;
         place.setBottom(
             place.bottom() + place.height() / 8); // the tails of letters hang lower than their line
+        if (extent != Page)
+            place = withInk(document(), page, place, endsWord(hit, text->getText(page)));
         if (extent == Line)
             place = QRectF(0, place.top(), size.width(), place.height());
         else if (extent == Page)
@@ -489,7 +556,11 @@ bool KWAnnotFeature::maskKeyWord(const QString &keyword, int extent)
             places.append({ page, place });
     }
     const bool done = !places.isEmpty() && annots()->addMasks(places, AnnotKeywordMask);
-    if (alive)
-        view()->reloadPages(-1);
-    return done; // true: none is left to be read
+    if (!alive || !document())
+        return false;
+    view()->reloadPages(-1);
+    const auto isLeft = [&](const QPair<int, QRectF> &place) {
+        return !text->searchPage(place.first, keyword, false, false).isEmpty();
+    };
+    return done && std::none_of(places.cbegin(), places.cend(), isLeft); // true: none is left to be read
 }

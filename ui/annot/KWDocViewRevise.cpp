@@ -2,6 +2,7 @@
 
 #include <QScrollBar>
 
+#include "base/KWWaiting.h"
 #include "document/IKWDocAnnotManager.h"
 #include "ui/annot/AnnotGate.h"
 #include "ui/annot/KWDocViewModAnnot.h"
@@ -15,7 +16,13 @@ KWDocViewRevise::KWDocViewRevise(IKWDocViewScene *view)
     , m_editor(new QTextEdit(view->viewport()))
 {
     m_loading.setSingleShot(true);
-    connect(&m_loading, &QTimer::timeout, this, &KWDocViewRevise::load);
+    connect(&m_loading, &QTimer::timeout, this, [this] {
+        const int later = 100;          // milliseconds
+        if (waitsForWork(this->view())) // a missing answer would stay
+            QTimer::singleShot(later, this, [this] { m_loading.start(); });
+        else
+            load();
+    });
     m_editor->hide();
     m_editor->setAcceptRichText(false);
     m_editor->setObjectName(QStringLiteral("reviseRemark"));

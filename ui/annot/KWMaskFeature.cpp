@@ -2,6 +2,7 @@
 
 #include <QPointer>
 
+#include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocument.h"
 #include "ui/frame/EditGate.h"
 #include "ui/frame/IKWFixedChildFrame.h"
@@ -55,6 +56,11 @@ bool KWMaskFeature::mayLeaveMasks(const QString &verb)
         saveMasked();
     if (!alive || !document() || answer != KWMessageBox::No)
         return false;
+    // Where they are annotations, signatures break now.
+    const bool isStored = verb == saves && document()->annotManager()
+        && document()->annotManager()->hasDisplayMasks();
+    if (isStored && (!mayEdit(window(), document(), KWRight::Annotates) || !alive || !document()))
+        return false;
     m_accepted.append(verb);
     if (verb == seals)
         m_accepted.append(saves); // what is sealed is stored at once
@@ -70,8 +76,9 @@ void KWMaskFeature::saveMasked()
         frame()->tell(QStringLiteral("提示"), QStringLiteral("当前文档不允许导出"));
         return;
     }
+    // The original's name may say what is masked.
     const QString path = askForCopy(
-        frame(), document(), QStringLiteral("另存带遮罩的副本"), QStringLiteral("遮罩"));
+        frame(), document(), QStringLiteral("另存带遮罩的副本"), QStringLiteral("带遮罩的副本"));
     if (path.isEmpty() || !alive || !document()
         || !acceptsUnsealedCopy(frame(), document(), path, QStringLiteral("带遮罩的副本")) || !alive
         || !document())

@@ -25,15 +25,12 @@ void KWDocViewObject::activate(int mode)
     m_sketch = Sketch();
     m_picture = QPixmap();
     if (mode == InsertPictureTool) {
-        m_size = pictureSize(m_path);
-        QFile file(m_path);
-        QImageReader reader;
-        const bool readable = openPictureFile(&file) && openPicture(&reader, &file);
-        reader.setAutoTransform(true); // as it will lie there
-        if (m_size.width() > largestPreview || m_size.height() > largestPreview)
-            reader.setScaledSize(reader.size().scaled(largestPreview, largestPreview, Qt::KeepAspectRatio));
-        if (readable)
-            m_picture = QPixmap::fromImageReader(&reader);
+        QImage picture;
+        m_size = lookAtPictureFile(m_path, &picture).size;
+        if (picture.width() > largestPreview || picture.height() > largestPreview)
+            picture = picture.scaled(
+                largestPreview, largestPreview, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+        m_picture = QPixmap::fromImage(picture);
     }
     view()->updateLayers();
 }
@@ -57,7 +54,7 @@ bool KWDocViewObject::cursor(QCursor *cursor) const
 
 // ---- the mouse ----
 
-// As large as it is; smaller where the rest of the page has no room for it.
+// As large as it is on paper; smaller where the rest of the page has no room for it.
 KWDocViewObject::Sketch KWDocViewObject::pictureAt(QPoint place) const
 {
     const int page = view()->pageAt(place);

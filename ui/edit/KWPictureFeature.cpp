@@ -85,7 +85,7 @@ QString KWPictureFeature::askForPicture()
     if (path.isEmpty() || !alive)
         return QString();
     global->setLastOpenFilePath(QFileInfo(path).path());
-    if (!pictureSize(path).isEmpty())
+    if (!pictureInFile(path).isNull()) // its head alone promises nothing
         return path;
     frame()->tell(QStringLiteral("提示"), pictureFileProblem(path));
     return QString();
@@ -165,7 +165,7 @@ void KWPictureFeature::replace(int page, int index)
     const QString path = askForPicture();
     if (path.isEmpty() || !alive || !asked || asked != document())
         return;
-    const QSize size = pictureSize(path);
+    const QSize size = lookAtPictureFile(path).pixels;
     m_scene->change(page, [&](IKWDocObjectManager *objects) {
         const QSize shown = QSizeF(size)
                                 .scaled(objects->objectRect(page, index).size(), Qt::KeepAspectRatio)

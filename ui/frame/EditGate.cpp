@@ -23,15 +23,14 @@ EditGate *EditGate::instance()
     return &gate;
 }
 
-QString askForCopy(IKWChildFrame *frame, IKWDocument *document, const QString &title, const QString &word)
+QString askForCopy(IKWChildFrame *frame, IKWDocument *document, const QString &title, const QString &name)
 {
     const QFileInfo original(frame->infoText(PlainFilePath));
     const QString folder = document->isCloudFile() && kwGlobal() ? kwGlobal()->lastSaveFilePath()
                                                                  : original.path();
+    const QString base = name.isEmpty() ? original.completeBaseName() + QStringLiteral(" - 副本") : name;
     return getSaveFileNameWithSuffix(frame, title,
-        freeFile(
-            QStringLiteral("%1/%2 - %3.%4")
-                .arg(folder, original.completeBaseName(), word, QLatin1String(document->format().suffix))),
+        freeFile(QStringLiteral("%1/%2.%3").arg(folder, base, QLatin1String(document->format().suffix))),
         QString::fromUtf8(document->format().files));
 }
 
@@ -42,7 +41,7 @@ static bool saveAsCopy(IKWMainWindow *window, const QPointer<IKWDocument> &docum
     if (!frame)
         return false;
     const QPointer<IKWChildFrame> alive(frame);
-    const QString path = askForCopy(frame, document, QStringLiteral("另存副本"), QStringLiteral("副本"));
+    const QString path = askForCopy(frame, document, QStringLiteral("另存副本"), QString());
     return !path.isEmpty() && alive && frame->saveFileAs(path) && document && document->filePath() != before;
 }
 
@@ -71,7 +70,7 @@ bool isPermitted(IKWDocument *document, KWRight right)
     return granted;
 }
 
-bool mayEdit(IKWMainWindow *window, IKWDocument *document, KWRight right)
+bool mayEdit(IKWMainWindow *window, IKWDocument *document, KWRight right, bool isKept)
 {
     const QPointer<IKWDocument> asked(document);
     if (!document)
@@ -81,7 +80,7 @@ bool mayEdit(IKWMainWindow *window, IKWDocument *document, KWRight right)
         KWMessageBox::tell(window, QStringLiteral("当前文档不允许编辑"));
         return false;
     }
-    const int signatures = signaturesAt(document, right);
+    const int signatures = isKept ? signaturesAt(document, right) : 0;
     if (signatures <= document->property(agreed).toInt())
         return true;
     const bool mayCopy = document->isTemporary() || document->grants(KWRight::Exports);

@@ -17,16 +17,19 @@ class IKWMainWindow;
 //
 // It looks at what the document permits, and before the first change that breaks signatures it offers to go
 // on in a copy. Between question and answer the document may have gone; then the answer is false as well.
-KW_EXPORT bool mayEdit(IKWMainWindow *window, IKWDocument *document, KWRight right = KWRight::Edits);
+// `isKept`: what only serves a copy for others breaks none, until somebody saves it.
+KW_EXPORT bool mayEdit(
+    IKWMainWindow *window, IKWDocument *document, KWRight right = KWRight::Edits, bool isKept = true);
 
 // Only what the document permits: for commands of hosts that change it. It shows
 // nothing: the command's answer tells the host, and there may be nobody to close a message. That the host
 // itself has made the window read-only binds the user alone.
 KW_EXPORT bool isPermitted(IKWDocument *document, KWRight right);
 
-// Where to save a copy, by default beside the document as "name - word". Empty: the user wants none.
+// Where to save a copy, by default beside the document under that name; without one, as "... - 副本". Empty:
+// the user wants none.
 KW_EXPORT QString askForCopy(
-    IKWChildFrame *frame, IKWDocument *document, const QString &title, const QString &word);
+    IKWChildFrame *frame, IKWDocument *document, const QString &title, const QString &name);
 
 // mayEdit() and isPermitted() say so first: what is typed on the pages is kept before anything else changes
 // them.

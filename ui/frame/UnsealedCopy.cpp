@@ -1,6 +1,8 @@
 #include "ui/frame/UnsealedCopy.h"
 
+#include <QDate>
 #include <QFileInfo>
+#include <QStringList>
 
 #include "base/KWText.h"
 #include "document/IKWDocument.h"
@@ -20,8 +22,14 @@ bool acceptsUnsealedCopy(QWidget *parent, IKWDocument *document, const QString &
     const int seals = changes || !without.isEmpty() ? document->signatureCount() : 0;
     const QString copy = changes ? QStringLiteral("转换为 %1 的副本").arg(QFileInfo(path).suffix().toUpper())
                                  : without;
-    return seals == 0
-        || KWMessageBox::ask(parent,
-            QStringLiteral("文档有 %1 个签章。%2不再有签章：只留下图样，不受保护，也无法验证。\n是否继续？")
-                .arg(QString::number(seals), copy));
+    const QDate last = changes && docKindOfName(path) == PdfDocument ? document->validPeriod().last : QDate();
+    QStringList lost;
+    if (seals > 0)
+        lost.append(QStringLiteral("文档有 %1 个签章。%2不再有签章：只留下图样，不受保护，也无法验证。")
+                        .arg(QString::number(seals), copy));
+    if (last.isValid())
+        lost.append(QStringLiteral("文档只能阅读到 %1。%2没有期限，以后仍能打开。")
+                        .arg(last.toString(QStringLiteral("yyyy-MM-dd")), copy));
+    return lost.isEmpty()
+        || KWMessageBox::ask(parent, lost.join(QLatin1Char('\n')) + QStringLiteral("\n是否继续？"));
 }

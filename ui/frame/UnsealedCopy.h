@@ -1,4 +1,5 @@
-// A copy in another format keeps the pictures of seals and loses the signatures.
+// A copy in another format keeps the pictures of seals and loses the signatures, perhaps the period in which
+// the document may be read.
 #ifndef UI_FRAME_UNSEALEDCOPY_H
 #define UI_FRAME_UNSEALEDCOPY_H
 

@@ -8,6 +8,7 @@
 
 #include "base/IKWGlobalManager.h"
 #include "base/KWFile.h"
+#include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocument.h"
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
@@ -161,6 +162,15 @@ Export::Export(IKWFixedChildFrame *window)
         [this] { m_dpi->setEnabled(types[m_type->currentData().toInt()].isPicture); });
 }
 
+// A part must not pass for the whole, and what a mask covers may be in its document's name.
+QString Export::nameOf(IKWDocument *document, const QString &pages) const
+{
+    const bool masked = document->annotManager() && document->annotManager()->hasDisplayMasks();
+    const QString name = masked ? QStringLiteral("带遮罩的副本")
+                                : QFileInfo(frame()->infoText(BareFileName)).baseName();
+    return pages.isEmpty() ? name : name + QStringLiteral(" 第%1页").arg(pages);
+}
+
 std::function<void()> Export::newJob(const QString &folder, const QString &pages)
 {
     const ExportType &type = types[m_type->currentData().toInt()];
@@ -178,12 +188,12 @@ std::function<void()> Export::newJob(const QString &folder, const QString &pages
         const int dpi = m_dpi->currentText().toInt();
         return [=] { exports->exportFile(first, dpi, pages); };
     }
-    m_target = freeFile(QStringLiteral("%1/%2.%3")
-                            .arg(folder, QFileInfo(frame()->infoText(BareFileName)).baseName(), suffix));
-    const QString target = m_target;
     IKWDocument *document = frame()->getDoc();
-    const bool partly = !type.isPicture && target.endsWith(document->format().suffix)
-        && document->parsePageDesc(pages).size() < document->pageCount();
+    const bool isPart = document->parsePageDesc(pages).size() < document->pageCount();
+    m_target = freeFile(
+        QStringLiteral("%1/%2.%3").arg(folder, nameOf(document, isPart ? pages : QString()), suffix));
+    const QString target = m_target;
+    const bool partly = isPart && target.endsWith(document->format().suffix);
     if (!acceptsUnsealedCopy(this, document, target, partly ? QStringLiteral("提取出的页面") : QString()))
         return nullptr;
     return [=] { exports->exportFile(target, 0, pages); };

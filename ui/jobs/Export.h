@@ -68,6 +68,8 @@ protected:
     void cancelled() override;
 
 private:
+    QString nameOf(IKWDocument *document, const QString &pages) const;
+
     QComboBox *m_type, *m_dpi;
     QString m_target; // a single file
 };

@@ -1,6 +1,7 @@
 #include "ui/jobs/KWConvertDlg.h"
 
 #include <QComboBox>
+#include <QDate>
 #include <QFileInfo>
 #include <QLabel>
 #include <QTableWidget>
@@ -47,8 +48,10 @@ BatchResult convert(
     const QString target = isPicture ? freeSeries(wanted) : freeFile(wanted);
     const int code = documents->documentConvert(
         source, target, file.suffix(), QLatin1String(to.suffix), 1, QStringLiteral("*"), 0);
+    const bool isEndless = code == 0 && to.kind == PdfDocument && documents->lastDayOf(source).isValid();
     if (code == 0)
-        return doneWith(QStringLiteral("转换成功"), isPicture ? folder : target, QStringLiteral("打开"));
+        return doneWith(isEndless ? QStringLiteral("转换成功，但没有阅读期限") : QStringLiteral("转换成功"),
+            isPicture ? folder : target, QStringLiteral("打开"));
     if (isPicture)
         removeSeries(target); // the pages that went well
     if (code == 2)

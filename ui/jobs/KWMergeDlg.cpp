@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include <QDate>
 #include <QFileInfo>
 #include <QHBoxLayout>
 #include <QHash>
@@ -13,6 +14,7 @@
 
 #include "base/KWFile.h"
 #include "document/IKWDocManager.h"
+#include "document/KWDocKinds.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWTools.h"
 
@@ -39,7 +41,12 @@ static BatchResult merge(
     if (faults.isEmpty()) {
         const int joined = join(sources);
         if (joined == pages) {
-            BatchResult done = doneWith(QStringLiteral("合并成功"), target, QStringLiteral("打开"), damage);
+            const bool isEndless = docKindOfName(target) == PdfDocument
+                && std::any_of(sources.begin(), sources.end(),
+                    [=](const QString &source) { return documents->lastDayOf(source).isValid(); });
+            BatchResult done = doneWith(
+                isEndless ? QStringLiteral("合并成功，但没有阅读期限") : QStringLiteral("合并成功"), target,
+                QStringLiteral("打开"), damage);
             QStringList strict = documents->forbiddenIn(target).isEmpty() ? QStringList() : sources;
             const auto forbidsNothing = [=](const QString &source) {
                 return documents->forbiddenIn(source).isEmpty();

@@ -32,8 +32,18 @@ void PageEditScene::change(const QString &failed, const std::function<bool()> &s
     if (!mayEdit(m_window, m_document) || !self || !m_document)
         return;
     QGuiApplication::setOverrideCursor(Qt::WaitCursor);
+    const bool printed = m_document->grants(KWRight::Prints), noted = m_document->grants(KWRight::Annotates);
     const bool done = steps();
     QGuiApplication::restoreOverrideCursor();
+    // Pages of other documents bring their bans along.
+    const bool bansPrinting = done && self && m_document && printed && !m_document->grants(KWRight::Prints);
+    const bool bansNotes = done && self && m_document && noted && !m_document->grants(KWRight::Annotates);
+    if (bansPrinting || bansNotes)
+        showStatusTip(QStringLiteral("加入的页面不允许%1，文档现在也不允许")
+                          .arg(!bansNotes         ? QStringLiteral("打印")
+                                  : !bansPrinting ? QStringLiteral("编辑和批注")
+                                                  : QStringLiteral("打印、编辑和批注")),
+            this);
     if (!done && self)
         showStatusTip(failed.isEmpty() && m_document ? m_document->lastError() : failed, this);
 }

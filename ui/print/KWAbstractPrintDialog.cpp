@@ -532,6 +532,8 @@ PrintLayout KWAbstractPrintDialog::layoutOfSheets() const
     layout.printable = sheet().printable;
     layout.method = m_method->currentIndex();
     layout.scale = m_fit->isChecked() ? 0 : scales[qMax(0, m_scale->currentIndex())];
+    if (m_document)
+        layout.pixelsPerInch = [document = m_document](int page) { return document->pixelsPerInch(page); };
     layout.turns = m_turns->isChecked();
     layout.centred = m_centred->isChecked();
     layout.sheetsAcross = piecesAcross[qMax(0, m_pieces->currentIndex())];

@@ -69,8 +69,9 @@ PrintedPart PrintLayout::onePage(int page, const QSizeF &size) const
     part.page = page;
     part.turned = isTurned(size);
     const QSizeF upright = part.turned ? size.transposed() : size; // as it lies on the sheet
+    const double inch = pixelsPerInch ? pixelsPerInch(page) : 96;
     const double zoom = scale > 0
-        ? scale * 72 / 96
+        ? scale * 72 / inch
         : qMin(printable.width() / upright.width(), printable.height() / upright.height());
     const QSizeF shown = upright.boundedTo(printable.size() / zoom);
     const QSizeF cut = (upright - shown) / (centred ? 2 : 1);

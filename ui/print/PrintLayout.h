@@ -33,7 +33,8 @@ struct KW_EXPORT PrintLayout {
     int method = PageOnSheet;
 
     // PageOnSheet
-    double scale = 0; // 0: as large as the sheet allows
+    double scale = 0;                              // 0: as large as the sheet allows
+    std::function<double(int page)> pixelsPerInch; // 96 without it
     bool turns = true, centred = true;
     int sheetsAcross = 2;      // PageOnSheets: and as many down
     int rows = 2, columns = 1; // PagesOnSheet

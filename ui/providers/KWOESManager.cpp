@@ -191,7 +191,7 @@ bool KWOESManager::loadSealList(stOESInfo *provider)
 // Providers draw their seals as they like; everybody above works with PNG.
 static QByteArray asPng(const QByteArray &picture)
 {
-    return picture.startsWith("\x89PNG") ? picture : kwPng(pictureOf(picture));
+    return picture.startsWith("\x89PNG") ? picture : kwPng(pictureOf(picture, false));
 }
 
 static int sealById(ofd_sign_interface *entries, const QByteArray &id, QByteArray *seal)

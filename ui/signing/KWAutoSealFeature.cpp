@@ -118,10 +118,9 @@ int sealIndexOf(const QString &text)
 bool readPoint(const QString &text, QPointF *point)
 {
     const QStringList parts = text.split(QLatin1Char('*'));
-    if (parts.size() != 2)
-        return false;
-    *point = QPointF(parts[0].toDouble(), parts[1].toDouble());
-    return true;
+    bool isX = false, isY = false;
+    *point = QPointF(parts.value(0).toDouble(&isX), parts.value(1).toDouble(&isY));
+    return parts.size() == 2 && isX && isY;
 }
 
 QPointF middleOf(const stTextChars &hit)
@@ -204,6 +203,8 @@ QVector<Feature::Place> KWAutoSealFeature::places(int mode, int page, const QStr
         const QSizeF size = document()->pageSize(page);
         if (mode == AtPercent)
             point = QPointF(size.width() * point.x(), size.height() * point.y()) / 100;
+        if (!QRectF(QPointF(), size).contains(point)) // the engine would take the nearest edge
+            return {};
         return { { page, point } };
     }
     IKWDocTextManager *text = document()->textManager();

@@ -10,7 +10,7 @@
 struct AffixPlacement { // a name stamp or rubber stamp to be placed
     QPixmap picture;
     bool customSize = false; // false: the picture's own size
-    int heightMM = 0, widthMM = 0;
+    double heightMM = 0, widthMM = 0;
     bool sign = false; // the click signs, with the stamp as picture
 };
 

@@ -170,7 +170,7 @@ void KWSignVerifyResultDlg::showSeal(const stSignVerifyInfo &report)
             addFact("封闭章 :", QStringLiteral("是，此后不能再加盖其他印章"));
         addFact("制章证书 :", text(seal->getSignerName()));
         addSigning(report, "签章时间 :");
-        picture = QPixmap::fromImage(pictureOf(QByteArray::fromStdString(seal->getPictureData())));
+        picture = QPixmap::fromImage(pictureOf(QByteArray::fromStdString(seal->getPictureData()), false));
     }
     const double density = devicePixelRatioF();
     if (!picture.isNull()) {

@@ -6,7 +6,6 @@
 #include <QPushButton>
 #include <QRadioButton>
 #include <QSlider>
-#include <QSysInfo>
 
 #include "ui/stamp/MarkForm.h"
 #include "ui/view/IKWDocViewScene.h"
@@ -91,7 +90,6 @@ KWWatermarkParam KWAntiFakeDialog::mark() const
     mark.opacity = float(100 - m_transparency->value()) / 100;
     mark.scale = 1;
     mark.color = levelColour(m_level->currentIndex());
-    mark.creator = QSysInfo::machineHostName();
     return mark;
 }
 

@@ -71,7 +71,6 @@ KWWatermarkParam KWMarksFeature::textMark(const QString &text, const QString &fo
     KWWatermarkParam mark;
     mark.opacity = mark.scale = 1;
     mark.pages = QStringLiteral("all");
-    mark.creator = window()->getUserName();
     mark.text = text;
     mark.fontName = fontName;
     mark.fontSize = fontSize;
@@ -152,7 +151,6 @@ bool KWMarksFeature::InsertImageExt(int page, int x, int y, int width, int heigh
     mark.scale = float(1 / density);
     mark.rotation = float(rotation);
     mark.pages = QString::number(page);
-    mark.creator = window()->getUserName();
     mark.aboveContent = above;
     mark.image = picture.scaled((size * density).toSize(), Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
     return addMark(mark, 0);

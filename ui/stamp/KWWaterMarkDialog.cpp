@@ -8,7 +8,6 @@
 #include <QPushButton>
 #include <QRadioButton>
 #include <QSlider>
-#include <QSysInfo>
 
 #include "base/IKWGlobalManager.h"
 #include "base/PictureFile.h"
@@ -151,7 +150,6 @@ KWWatermarkParam KWWaterMarkDialog::mark() const
         mark.opacity = float(100 - m_transparency->value()) / 100;
         mark.color = m_color->color();
     }
-    mark.creator = QSysInfo::machineHostName();
     mark.aboveContent = m_position->currentIndex() == 0;
     mark.tiled = panel.tiled->isChecked() && m_type->currentIndex() == WrittenMark;
     return mark;

@@ -149,6 +149,8 @@ bool StampShelf::showsPicture() const { return m_preview->pixmap(Qt::ReturnByVal
 
 // ---- the size ----
 
+static const int largestStamp = 209; // mm
+
 StampSize::StampSize(IKWDocument *document)
     : m_document(document)
     , m_custom(new QCheckBox(QStringLiteral("等比例")))
@@ -160,7 +162,7 @@ StampSize::StampSize(IKWDocument *document)
     row->addWidget(m_custom);
     row->addStretch(1);
     const auto add = [&](const QString &name, QLineEdit *edit) {
-        edit->setValidator(new QIntValidator(1, 209, edit));
+        edit->setValidator(new QIntValidator(1, largestStamp, edit));
         edit->setMaxLength(3);
         edit->setFixedWidth(dpiScaled(60));
         edit->setEnabled(false);
@@ -187,21 +189,36 @@ void StampSize::fill()
 {
     m_width->setEnabled(isCustom());
     m_height->setEnabled(isCustom());
-    const auto text = [this](double length) { return isCustom() ? QString::number(int(length)) : QString(); };
-    m_width->setText(text(m_own.width()));
-    m_height->setText(text(m_own.height()));
-    for (auto [edit, length] : { std::pair(m_width, m_own.width()), std::pair(m_height, m_own.height()) })
+    for (auto [edit, length] : { std::pair(m_width, m_own.width()), std::pair(m_height, m_own.height()) }) {
+        edit->clear();
         edit->setPlaceholderText(length > 0 ? QString::number(qRound(length)) : QString()); // as it is
+    }
+    if (isCustom() && !m_own.isEmpty())
+        followWidth(QString::number(qMax(1, qRound(m_own.width()))));
 }
 
+// A photograph would be metres large.
 void StampSize::followWidth(const QString &width)
 {
-    if (!width.isEmpty() && m_own.width() > 0)
-        m_height->setText(QString::number(qMax(1, qRound(width.toInt() * m_own.height() / m_own.width()))));
+    if (width.toInt() == 0 || m_own.isEmpty())
+        return;
+    const double most = qMin(double(largestStamp), largestStamp / heightOf(1)), wanted = width.toInt();
+    const QString fitting = QString::number(qMax(1, int(qMin(wanted, most))));
+    if (fitting != m_width->text())
+        m_width->setText(fitting);
+    m_height->setText(QString::number(qMax(1, qRound(heightOf(fitting.toInt())))));
 }
 
 bool StampSize::isCustom() const { return m_custom->isChecked(); }
-QSize StampSize::millimetres() const { return QSize(m_width->text().toInt(), m_height->text().toInt()); }
+
+QSizeF StampSize::millimetres() const
+{
+    const QSizeF typed(m_width->text().toInt(), m_height->text().toInt());
+    const double height = m_own.isEmpty() ? 0 : heightOf(typed.width());
+    return !typed.isEmpty() && qMax(1, qRound(height)) == qRound(typed.height())
+        ? QSizeF(typed.width(), height)
+        : typed;
+}
 
 QString StampSize::objection() const
 {

@@ -42,19 +42,20 @@ private:
 };
 
 // "等比例": a size in millimetres in place of the picture's own.
-class StampSize : public QWidget {
+class KW_EXPORT StampSize : public QWidget {
     Q_OBJECT
 public:
     explicit StampSize(IKWDocument *document);
 
     void setPicture(const QPixmap &picture); // whose shape the height follows
     bool isCustom() const;
-    QSize millimetres() const;
-    QString objection() const; // empty: the size can be used
+    QSizeF millimetres() const; // of the picture's shape, unless the user has typed another height
+    QString objection() const;  // empty: the size can be used
 
 private:
     void fill();
     void followWidth(const QString &width);
+    double heightOf(double width) const { return width * m_own.height() / m_own.width(); }
 
     QPointer<IKWDocument> m_document; // a host may close it meanwhile
     QSizeF m_own;                     // mm

@@ -1,5 +1,6 @@
 #include "ui/view/KWDocViewScene.h"
 
+#include <QApplication>
 #include <QShortcut>
 
 #include "base/IKWSetting.h"
@@ -12,6 +13,7 @@
 #include "ui/view/KWDocViewText.h"
 #include "ui/view/KeyPointer.h"
 #include "ui/view/PageByPage.h"
+#include "ui/widgets/Attendance.h"
 #include "ui/widgets/Composed.h"
 #include "ui/widgets/Fingers.h"
 #include "ui/widgets/KWTools.h"
@@ -133,10 +135,33 @@ std::function<void()> KWDocViewScene::finishAnnotDrawing()
 {
     TypedAhead::handOver(this);
     takeComposed();
+    const bool typesHere = viewport()->isAncestorOf(window()->focusWidget());
     std::function<void()> typing;
     for (ViewLayer *layer : layersOf(mouseMode()))
         if (d)
             if (const auto begun = layer->finish())
                 typing = begun;
-    return typing;
+    if (!typing || !isHostCalling())
+        return typing;
+    // The user knows nothing of a host that stores his text now and then.
+    if (typesHere)
+        afterHostCall([=, view = QPointer<KWDocViewScene>(this), shown = QPointer<IKWDocument>(document())] {
+            if (view && shown && view->document() == shown)
+                view->goOn(typing);
+        });
+    return {};
+}
+
+// As he left it, also when he looks at another tab by now.
+void KWDocViewScene::goOn(const std::function<void()> &typing)
+{
+    const QPointer<KWDocViewScene> alive(this);
+    const QPointer<QWidget> elsewhere(isVisible() ? nullptr : QApplication::focusWidget());
+    typing();
+    if (!alive)
+        return;
+    if (!viewport()->isAncestorOf(focusWidget())) // his text has gone: the keys would hit others
+        TypedAhead::drop(this);
+    if (elsewhere)
+        elsewhere->setFocus();
 }

@@ -61,6 +61,7 @@ public:
     // _Mouse
     void addLayer(ViewLayer *layer) override;
     std::function<void()> finishAnnotDrawing() override;
+    void goOn(const std::function<void()> &typing); // that was finished; wherever the user is now
     void setMouseMode(int mode) override;
     int mouseMode() override;
     bool lockView() override;

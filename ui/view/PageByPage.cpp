@@ -89,7 +89,7 @@ bool PageByPage::waitFor(const std::shared_ptr<Run> &run, const QString &doing, 
     connect(mark, &KWBusyMark::cancelBtnClicked, &loop, [run] { run->progress.stopped = true; });
     mark->setGeometry(view()->rect());
     mark->hide();
-    mark->holdInput(); // elsewhere he could close the document
+    mark->holdInput(true); // and lets nobody leave: elsewhere he could close the document
     int looks = 0;
     bool missedRelease = false;
     QTimer timer;

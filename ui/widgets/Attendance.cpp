@@ -55,11 +55,16 @@ HostCall::HostCall(QWidget *object)
     : m_before(called())
 {
     awaitHeld();
-    called() = { object, loopLevel() };
+    called() = { object, loopLevel(), &m_after };
     object->setProperty(unheard, QVariant());
 }
 
-HostCall::~HostCall() { called() = m_before; }
+HostCall::~HostCall()
+{
+    called() = m_before;
+    for (const auto &next : qAsConst(m_after))
+        next();
+}
 
 QWidget *dialogParent(QWidget *asker)
 {
@@ -71,6 +76,8 @@ QWidget *dialogParent(QWidget *asker)
     }
     return asker;
 }
+
+void afterHostCall(const std::function<void()> &next) { called().after->append(next); }
 
 // What happens while the call waits may be the doing of another object's user.
 bool isHostCalling() { return called().object && called().loopLevel == loopLevel(); }

@@ -4,7 +4,10 @@
 #ifndef UI_WIDGETS_ATTENDANCE_H
 #define UI_WIDGETS_ATTENDANCE_H
 
+#include <functional>
+
 #include <QPointer>
+#include <QVector>
 #include <QWidget>
 
 #include "base/KWExport.h"
@@ -25,6 +28,7 @@ public:
     struct Called {
         QPointer<QWidget> object;
         int loopLevel = 0; // of the events that its own work belongs to
+        QVector<std::function<void()>> *after = nullptr;
     };
     explicit HostCall(QWidget *object);
     ~HostCall();
@@ -33,6 +37,7 @@ public:
 
 private:
     const Called m_before; // calls may come while another one waits
+    QVector<std::function<void()>> m_after;
 };
 
 // Where a dialog belongs that the widget asks for: its window, or what fills the screen in place of it.
@@ -40,6 +45,9 @@ KW_EXPORT QWidget *dialogParent(QWidget *asker);
 
 // Whether the present call is a host's, and no user's doing.
 KW_EXPORT bool isHostCalling();
+
+// When the present call has been carried out: the user goes on as if it had not been.
+KW_EXPORT void afterHostCall(const std::function<void()> &next);
 
 // Where to ask for the user when the asker has no window; null: there is none.
 KW_EXPORT QWidget *windowInFront();

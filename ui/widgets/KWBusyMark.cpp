@@ -93,9 +93,7 @@ void KWBusyMark::holdInput(bool typingWaits, QWidget *before)
 bool KWBusyMark::keep(QObject *watched, QEvent *event)
 {
     if (!m_typed)
-        m_typed = TypedAhead::in(parentWidget());
-    if (!m_typed)
-        m_typed = new TypedAhead(parentWidget());
+        m_typed = TypedAhead::of(parentWidget());
     return m_typed->keep(watched, event);
 }
 
@@ -113,7 +111,7 @@ bool KWBusyMark::isAsked(const QWidget *widget) const
 // Who only has to wait for one document goes on in another, or closes the window.
 bool KWBusyMark::leadsAway(const QWidget *widget, bool closes) const
 {
-    if (!m_typingWaits || parentWidget()->isWindow())
+    if (!m_mayLeave || parentWidget()->isWindow())
         return false;
     if (widget == window())
         return closes;
@@ -128,7 +126,11 @@ bool KWBusyMark::refuses(QObject *watched, QEvent *event)
         return false;
     switch (event->type()) {
     case QEvent::ShortcutOverride:
-        return keepsEscape(event);
+        if (keepsEscape(event))
+            return true;
+        if (!m_typingWaits || !static_cast<QKeyEvent *>(event)->matches(QKeySequence::Save))
+            return false;
+        break; // what he has typed since is to be saved, too
     case QEvent::MouseButtonPress:
     case QEvent::MouseButtonRelease:
     case QEvent::MouseButtonDblClick:
@@ -149,6 +151,10 @@ bool KWBusyMark::refuses(QObject *watched, QEvent *event)
     const bool onlyPassesOn = watched->isWindowType(); // to the widget in the window
     if (onlyPassesOn || isAsked(widget) || leadsAway(widget, event->type() == QEvent::Close))
         return false;
+    if (event->type() == QEvent::ShortcutOverride) {
+        event->accept(); // it comes again as a key
+        return true;
+    }
     if (event->type() == QEvent::KeyPress && static_cast<QKeyEvent *>(event)->key() == Qt::Key_Escape) {
         emit cancelBtnClicked();
         return true;

@@ -25,7 +25,8 @@ public:
     // As long as the user has before him what it covers, he can only stop what runs: by the button or by
     // Escape. What he types may wait for its end; clicks never do, or they would hit what he does not see.
     // A question that has come since then, over the dialog `before`, he answers.
-    void holdInput(bool typingWaits = false, QWidget *before = QApplication::activeModalWidget());
+    void holdInput(bool typingWaits, QWidget *before = QApplication::activeModalWidget());
+    void letLeave() { m_mayLeave = true; }                 // for another tab, or to close the window
     bool missedRelease() const { return m_missedRelease; } // of the mouse, elsewhere since then
 
 signals:
@@ -50,7 +51,7 @@ private:
     QPushButton *m_cancel;
     QBasicTimer m_timer;
     int m_angle = 0;
-    bool m_holdsInput = false, m_typingWaits = false, m_missedRelease = false;
+    bool m_holdsInput = false, m_typingWaits = false, m_mayLeave = false, m_missedRelease = false;
     QPointer<QWidget> m_before;
     QPointer<TypedAhead> m_typed;
 };

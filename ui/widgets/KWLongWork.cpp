@@ -92,6 +92,8 @@ void doLongWork(QWidget *window, const QString &text, const std::function<void()
         if (canGiveUp) {
             mark->setFocus();
             QObject::connect(mark, &KWBusyMark::cancelBtnClicked, &loop, progress->giveUp);
+        } else {
+            mark->letLeave();
         }
         loop.quit(); // and on, with the user: a click on the mark must not reach the window afterwards
     });

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include <QApplication>
+#include <QInputMethod>
 #include <QInputMethodEvent>
 #include <QKeyEvent>
 #include <QThread>
@@ -14,11 +15,39 @@ TypedAhead *TypedAhead::in(QWidget *part)
     return static_cast<TypedAhead *>(part->findChild<QObject *>(name, Qt::FindDirectChildrenOnly));
 }
 
+TypedAhead *TypedAhead::of(QWidget *part)
+{
+    TypedAhead *const waits = in(part);
+    return waits ? waits : new TypedAhead(part);
+}
+
 TypedAhead::TypedAhead(QWidget *part)
     : QObject(part)
     , m_part(part)
 {
     setObjectName(name);
+}
+
+TypedAhead::~TypedAhead() { endComposing(); }
+
+void TypedAhead::compose()
+{
+    m_composes = QApplication::focusWidget();
+    if (m_composes && m_composes->testAttribute(Qt::WA_InputMethodEnabled))
+        m_composes = nullptr; // a field
+    if (!m_composes)
+        return;
+    m_composes->setAttribute(Qt::WA_InputMethodEnabled);
+    qApp->installEventFilter(this);
+}
+
+void TypedAhead::endComposing()
+{
+    if (!m_composes)
+        return;
+    QGuiApplication::inputMethod()->commit();
+    m_composes->setAttribute(Qt::WA_InputMethodEnabled, false);
+    m_composes = nullptr;
 }
 
 bool TypedAhead::keep(QObject *receiver, QEvent *event)
@@ -31,7 +60,8 @@ bool TypedAhead::keep(QObject *receiver, QEvent *event)
     else
         return false;
     event->accept(); // or it would come again for the parent
-    m_typed.emplace_back(receiver, std::move(copy));
+    const auto *widget = qobject_cast<QWidget *>(receiver);
+    m_typed.push_back({ receiver, widget && widget->window() != m_part->window(), std::move(copy) });
     m_loopLevel = -1;
     return true;
 }
@@ -48,15 +78,18 @@ bool TypedAhead::eventFilter(QObject *watched, QEvent *event)
 {
     const auto *widget = qobject_cast<QWidget *>(watched);
     const int level = m_loopLevel;
-    if (m_hands || level < 0 || !widget || !m_part->isAncestorOf(widget) || !keep(watched, event))
+    const bool takes = level >= 0 || (m_composes && event->type() == QEvent::InputMethod);
+    if (m_hands || !takes || !widget || !m_part->isAncestorOf(widget) || !keep(watched, event))
         return false;
     m_loopLevel = level;
     return true;
 }
 
-QWidget *TypedAhead::takerOf(QObject *receiver) const
+QWidget *TypedAhead::takerOf(const Typed &typed) const
 {
-    auto *field = qobject_cast<QWidget *>(receiver);
+    auto *field = qobject_cast<QWidget *>(typed.receiver);
+    if (typed.isElsewhere)
+        return field && field->isVisible() ? field : nullptr;
     if (field && field->isVisibleTo(m_part) && field->testAttribute(Qt::WA_InputMethodEnabled))
         return field;
     QWidget *const focus = QApplication::focusWidget();
@@ -71,7 +104,7 @@ void TypedAhead::timerEvent(QTimerEvent *)
         m_looks.start(20, this);
         return;
     }
-    handOver();
+    handOver(true);
 }
 
 void TypedAhead::handOver(QWidget *widget)
@@ -79,19 +112,29 @@ void TypedAhead::handOver(QWidget *widget)
     for (; widget; widget = widget->parentWidget()) {
         TypedAhead *const typed = in(widget);
         if (typed && typed->m_loopLevel >= 0 && !typed->m_hands)
-            return typed->handOver();
+            return typed->handOver(false); // who saves or closes asks for it
     }
 }
 
-void TypedAhead::handOver()
+void TypedAhead::drop(QWidget *widget)
+{
+    for (; widget; widget = widget->parentWidget())
+        delete in(widget);
+}
+
+void TypedAhead::handOver(bool saves)
 {
     m_looks.stop();
     m_hands = true;
-    setObjectName(QString()); // what is typed from now on goes its own way
+    setObjectName(QString());               // what is typed from now on goes its own way
     const QPointer<TypedAhead> alive(this); // a key may close the window
-    for (const auto &typed : std::exchange(m_typed, {}))
-        if (QWidget *taker = alive ? takerOf(typed.first) : nullptr)
-            QCoreApplication::sendEvent(taker, typed.second.get());
+    for (const Typed &typed : std::exchange(m_typed, {})) {
+        const bool saving = typed.event->type() == QEvent::KeyPress
+            && static_cast<QKeyEvent *>(typed.event.get())->matches(QKeySequence::Save);
+        QWidget *const taker = alive && (saves || !saving) ? takerOf(typed) : nullptr;
+        if (taker)
+            QCoreApplication::sendEvent(taker, typed.event.get());
+    }
     if (alive)
         deleteLater();
 }

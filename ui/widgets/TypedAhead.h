@@ -14,13 +14,19 @@
 
 // It comes when all that made the part busy has ended, questions included, and before what he types then. It
 // belongs to the field that he typed in; where that was closed for the time, to what has the keys in its
-// place.
+// place. What he typed in another window never gets here.
 class KW_EXPORT TypedAhead : public QObject {
 public:
     static TypedAhead *in(QWidget *part); // null: nothing waits
+    static TypedAhead *of(QWidget *part); // begins to wait
     // Before what is typed in the widget is kept: nobody waits for the rest of it.
     static void handOver(QWidget *widget);
-    explicit TypedAhead(QWidget *part);
+    static void drop(QWidget *widget); // there is nobody for it
+    ~TypedAhead() override;
+
+    // For who was typing in a field that is closed while the part is busy: his input method goes on.
+    void compose();
+    void endComposing(); // before the field comes again
 
     bool keep(QObject *receiver, QEvent *event); // false: it is nothing that is typed
     void workEnded();                            // and whoever waited for it goes on
@@ -30,11 +36,18 @@ protected:
     void timerEvent(QTimerEvent *event) override;
 
 private:
-    void handOver();
-    QWidget *takerOf(QObject *receiver) const;
+    struct Typed {
+        QPointer<QObject> receiver;
+        bool isElsewhere; // in a dialog over the part
+        std::unique_ptr<QEvent> event;
+    };
+    explicit TypedAhead(QWidget *part);
+    void handOver(bool saves);
+    QWidget *takerOf(const Typed &typed) const;
 
     QWidget *const m_part;
-    std::vector<std::pair<QPointer<QObject>, std::unique_ptr<QEvent>>> m_typed;
+    QPointer<QWidget> m_composes;
+    std::vector<Typed> m_typed;
     int m_loopLevel = -1; // of who waited; below 0: he still does
     QBasicTimer m_looks;
     bool m_hands = false; // it on just now

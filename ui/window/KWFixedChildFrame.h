@@ -105,7 +105,6 @@ private:
     void onCloseFile(); // the answer to the question before closing
 
     // _Save
-    void goOn(const std::function<void()> &typing);
     QString suffix() const; // of the files that it is saved to
     bool featuresLet(bool (KWFrameFeature::*may)());
     bool saveInPlace();

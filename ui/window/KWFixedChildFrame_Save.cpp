@@ -1,7 +1,6 @@
 // Saving to files and addresses.
 #include "ui/window/KWFixedChildFrame.h"
 
-#include <QApplication>
 #include <QFileInfo>
 #include <QPointer>
 #include <QScopeGuard>
@@ -42,25 +41,18 @@ bool KWFixedChildFrame::save()
     const auto goOnTyping = m_view->finishAnnotDrawing();
     const QPointer<KWFixedChildFrame> alive(this);
     const QPointer<IKWDocument> document(m_document);
+    const QPointer<TypedAhead> typed = goOnTyping ? TypedAhead::of(this) : nullptr;
+    if (typed)
+        typed->compose();
     const bool saved = m_document->isModified() && featuresLet(&KWFrameFeature::maySave)
         && saveFile(m_document->filePath(), false);
+    if (typed) {
+        typed->endComposing();
+        typed->workEnded();
+    }
     if (goOnTyping && alive && document && m_document == document)
-        goOn(goOnTyping);
+        m_view->goOn(goOnTyping);
     return saved;
-}
-
-// As he left it, also when he looks at another tab by now.
-void KWFixedChildFrame::goOn(const std::function<void()> &typing)
-{
-    const QPointer<KWFixedChildFrame> alive(this);
-    const QPointer<QWidget> elsewhere(isVisible() ? nullptr : QApplication::focusWidget());
-    typing();
-    if (!alive)
-        return;
-    if (!m_view->viewport()->isAncestorOf(focusWidget())) // his text has gone: the keys would hit others
-        delete TypedAhead::in(this);
-    if (elsewhere)
-        elsewhere->setFocus();
 }
 
 // Users are asked here; what hosts save by name goes past it.

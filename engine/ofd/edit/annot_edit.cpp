@@ -466,13 +466,13 @@ int ofd_annot_set_image(fz_context *ctx, ofd_annot *annot, fz_buffer *picture, f
         object = newObject(ctx, annot->page->doc, ofd_annot_appearance(annot), "ImageObject");
     if (ofd_xml *unused = ofd_annot_find_object(annot, 0, "CompositeObject"))
         kw_xml_remove(ctx, unused);
+    fz_rect box;
+    const fz_matrix place = ofd_place_picture(ctx, annot->page, picture, width, height, &box);
     const int id = ofd_add_image_resource(ctx, annot->page->doc, picture);
     if (id < 0)
         return OFD_ERROR_RESOURCE;
     kw_xml_set_attribute(ctx, object, "ResourceID", std::to_string(id).c_str());
-    const fz_matrix turn = ofd_annot_upright(annot, object);
-    fz_rect box;
-    ofd_put_matrix(ctx, object, toCorner(fz_concat(fz_scale(width, height), turn), 1, 1, &box));
+    ofd_put_matrix(ctx, object, place);
     ofd_put_boundary(ctx, object, box);
     return 0;
 }

@@ -109,7 +109,7 @@ public:
         ofd_entry *annots = path.empty() ? nullptr : ofd_read_entry(ctx, source, path.c_str());
         if (annots && annots->xml) {
             tree.annots = kw_xml_copy(ctx, nullptr, annots->xml);
-            ofd_remove_seal_annots(ctx, tree.annots);
+            forgetSignatures(tree.annots);
             adapt(tree.annots);
         }
         ofd_drop_entry(ctx, annots);
@@ -194,6 +194,16 @@ public:
     }
 
 private:
+    // What showed a seal is a picture from now on: the document may have a signature of that number.
+    void forgetSignatures(ofd_xml *annots) const
+    {
+        for (ofd_xml *annot = fz_xml_down(annots); annot; annot = fz_xml_next(annot)) {
+            ofd_xml *const parameters = fz_xml_find_down(annot, "Parameters");
+            while (ofd_xml *name = kw_xml_find_child_by_attribute(parameters, "Name", "SignRef"))
+                kw_xml_remove(ctx, name);
+        }
+    }
+
     // Has the references name the copied objects, and removes those to others with the tags that held only
     // them. Answers whether any is left.
     bool keepImported(ofd_xml *tag)

@@ -2,9 +2,11 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/fitz/font_rules.h"
+#include "engine/fitz/picture_pages.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/edit/cut_picture.h"
 #include "engine/ofd/edit/move_colors.h"
+#include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/geometry.h"
@@ -316,21 +318,33 @@ int ofd_object_set_text(
     return ofd_object_changed(ctx, object);
 }
 
+fz_matrix ofd_place_picture(
+    fz_context *ctx, const ofd_page *page, fz_buffer *picture, float width, float height, fz_rect *box)
+{
+    const fz_matrix shown = fz_concat(kw_turn_of_picture(ctx, picture), fz_scale(width, height)),
+                    matrix = fz_concat(shown, ofd_upright_on(page));
+    *box = fz_transform_rect(fz_unit_rect, matrix);
+    const fz_matrix placed = fz_concat(matrix, fz_translate(-box->x0, -box->y0));
+    *box = fz_translate_rect(*box, -box->x0, -box->y0);
+    return placed;
+}
+
 int ofd_object_set_image(fz_context *ctx, kwpw_object *object, fz_buffer *picture, float width, float height)
 {
     if (object->kind != KWPW_OBJECT_IMAGE)
         return OFD_ERROR_ARGUMENT;
+    fz_rect box;
+    const fz_matrix place = ofd_place_picture(ctx, object->page, picture, width, height, &box);
     const int id = ofd_add_image_resource(ctx, object->page->doc, picture);
     if (id < 0)
         return OFD_ERROR_RESOURCE;
     ofd_note_deleted_medium(object->page->doc, fz_xml_att(object->element, "ResourceID"));
     kw_xml_set_attribute(ctx, object->element, "ResourceID", std::to_string(id).c_str());
-    ofd_put_matrix(ctx, object->element, fz_scale(width, height));
+    ofd_put_matrix(ctx, object->element, place);
     while (ofd_xml *clips = fz_xml_find_down(object->element, "Clips")) // made for the picture before
         kw_xml_remove(ctx, clips);
     if (fz_is_empty_rect(object->box))
-        putBox(
-            ctx, object, { object->box.x0, object->box.y0, object->box.x0 + width, object->box.y0 + height });
+        putBox(ctx, object, fz_translate_rect(box, object->box.x0, object->box.y0));
     return ofd_object_changed(ctx, object);
 }
 

@@ -42,6 +42,10 @@ int ofd_object_set_font(
 // advances: millimetres from character to character, joined with blanks; null leaves them to the font.
 int ofd_object_set_text(
     fz_context *ctx, kwpw_object *object, const char *text, const char *advances, fz_point baseline);
+// The matrix by which an image object shows the picture upright and that large, whichever way its page and
+// its rows are turned, from the corner 0, 0 of `box`. Raises when the picture cannot be read.
+fz_matrix ofd_place_picture(
+    fz_context *ctx, const ofd_page *page, fz_buffer *picture, float width, float height, fz_rect *box);
 int ofd_object_set_image(fz_context *ctx, kwpw_object *object, fz_buffer *picture, float width, float height);
 // What abbreviated data covers once the matrix has moved it.
 fz_rect ofd_bound_path_data(fz_context *ctx, const char *data, fz_matrix matrix);

@@ -163,7 +163,9 @@ ofd_annot *ofd_add_watermark(fz_context *ctx, ofd_page *page, const ofd_watermar
         kw_xml_remove(ctx, written);
     }
     (mark.tiled ? showAllOver : showOnce)(ctx, page, appearance, content, shown);
-    kw_xml_set_attribute(ctx, annot->element, "Creator", mark.creator);
+    // Every reader sees a watermark, and nobody asks who made it.
+    const bool isNamed = mark.creator && *mark.creator;
+    kw_xml_set_attribute(ctx, annot->element, "Creator", isNamed ? mark.creator : "QuorelReader");
     ofd_annot_set_parameter(ctx, annot, "BlendMode", mark.multiply ? "MULTIPLY" : "NORMAL");
     ofd_update_max_unit_id(ctx, page->doc);
     return ofd_annot_changed(ctx, annot) ? nullptr : annot;

@@ -410,13 +410,18 @@ ofd_xml *ofd_annot_find_object(const ofd_annot *annot, int id, const char *tag)
     return nullptr;
 }
 
+fz_matrix ofd_upright_on(const ofd_page *page)
+{
+    const fz_matrix &shown = page->fix->matrix;
+    const float larger = fz_matrix_expansion(shown); // a unit of the page
+    return fz_invert_matrix({ shown.a / larger, shown.b / larger, shown.c / larger, shown.d / larger, 0, 0 });
+}
+
 fz_matrix ofd_annot_upright(const ofd_annot *annot, ofd_xml *object)
 {
-    if (!fz_xml_is_tag(object, "TextObject") && !fz_xml_is_tag(object, "ImageObject"))
-        return fz_identity;
-    fz_matrix turn = fz_invert_matrix(annot->page->fix->matrix);
-    turn.e = turn.f = 0;
-    return turn;
+    return fz_xml_is_tag(object, "TextObject") || fz_xml_is_tag(object, "ImageObject")
+        ? ofd_upright_on(annot->page)
+        : fz_identity;
 }
 
 char *ofd_annot_get_path(fz_context *ctx, const ofd_annot *annot, int object_id)

@@ -68,6 +68,7 @@ ofd_xml *ofd_annot_next_object(const ofd_annot *annot, ofd_xml *object);
 ofd_xml *ofd_annot_find_object(const ofd_annot *annot, int id, const char *tag);
 // How an object lies that is not turned: texts and pictures are upright on the page as shown.
 fz_matrix ofd_annot_upright(const ofd_annot *annot, ofd_xml *object);
+fz_matrix ofd_upright_on(const ofd_page *page); // the same for any of them: a turn, whatever the page's unit
 // A new text: what its text objects say, line by line as it is read. Null without any.
 char *ofd_annot_get_lines(fz_context *ctx, const ofd_annot *annot);
 // A new text: the outline of a path object in device units of the unturned page. Null without one.

@@ -1,5 +1,7 @@
 #include "engine/ofd/read/docinfo.h"
 
+#include "engine/ofd/read/custom_data.h"
+
 #include "engine/fitz/identifiers.h"
 #include "engine/ofd/read/bodies.h"
 #include "engine/ofd/read/document_xml.h"
@@ -79,6 +81,19 @@ static bool writeKeywords(fz_context *ctx, ofd_xml *info, const char *value)
     return true;
 }
 
+// What office programs say of a document beside what its reader sees: it goes with that. Other data are of
+// use to the programs that wrote them.
+static void forgetOthers(fz_context *ctx, ofd_document *doc)
+{
+    std::string text;
+    for (const char *shown : { "Title", "Author", "Subject", "Abstract", "Keywords" })
+        if (ofd_get_doc_info(ctx, doc, shown, &text) && !text.empty())
+            return;
+    for (const char *other :
+        { "Company", "Manager", "Comments", "Category", "LastModifiedBy", "SourceModified" })
+        ofd_remove_custom_data(ctx, doc, other);
+}
+
 int ofd_set_doc_info(fz_context *ctx, ofd_document *doc, const char *name, const char *value)
 {
     if (!doc || !name || !value)
@@ -92,7 +107,10 @@ int ofd_set_doc_info(fz_context *ctx, ofd_document *doc, const char *name, const
     docinfo.changed();
     if (!strcmp(name, "Keywords"))
         return writeKeywords(ctx, info, value) ? 0 : int(OFD_ERROR_NO_NODE);
-    return ofd_set_child_text(ctx, info, name, value) ? 0 : cannotWrite;
+    const int code = ofd_set_child_text(ctx, info, name, value) ? 0 : cannotWrite;
+    if (!code && !*value)
+        forgetOthers(ctx, doc);
+    return code;
 }
 
 void ofd_renew_mod_date(fz_context *ctx, ofd_document *doc)

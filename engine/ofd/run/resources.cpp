@@ -330,9 +330,6 @@ static fz_buffer *readMedia(fz_context *ctx, ofd_document *doc, const ofd_res *r
     return bytes;
 }
 
-// A few kilobytes can claim to hold a picture that fills the memory.
-static const int64_t largestImage = 1 << 30; // bytes when decoded
-
 static uint32_t readBigEndian(const unsigned char *at)
 {
     return uint32_t(at[0]) << 24 | uint32_t(at[1]) << 16 | uint32_t(at[2]) << 8 | at[3];
@@ -371,9 +368,6 @@ static void *buildImage(fz_context *ctx, ofd_document *doc, const ofd_res *res)
         image = newBareJbig2(ctx, bytes);
         if (!image)
             image = fz_new_image_from_buffer(ctx, bytes); // reads the header only
-        if (int64_t(image->w) * image->h * std::max<int>(image->n, 1) > largestImage)
-            ofd_throw(
-                ctx, OFD_ERROR_RESOURCE, "the picture %s is too large: %d x %d", name, image->w, image->h);
     }
     fz_always(ctx) fz_drop_buffer(ctx, bytes);
     fz_catch(ctx)

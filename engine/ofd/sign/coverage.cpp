@@ -131,12 +131,42 @@ static std::vector<std::string> pagesBelow(fz_context *ctx, ofd_document *doc, c
     return pages;
 }
 
+// What the pages below this root draw with, beside their own parts: whoever exchanges it exchanges them.
+static std::set<std::string> looksBelow(fz_context *ctx, ofd_document *doc, const std::string &root)
+{
+    ofd_entry *entry = ofd_read_entry(ctx, doc, root.c_str());
+    ofd_xml *common = fz_xml_find_down(entry ? entry->xml : nullptr, "CommonData");
+    const auto textOf = [](ofd_xml *node) {
+        const char *text = kw_xml_get_text(node);
+        return std::string(text ? text : "");
+    };
+    const auto partAt = [&](const std::string &location) {
+        return ofd_part_name(doc, ofd_part_path(ctx, doc, ofd_path_folder(root), location.c_str()));
+    };
+    std::string area = "area";
+    for (const char *box : { "PhysicalBox", "ApplicationBox", "ContentBox", "BleedBox" })
+        area += '\n' + textOf(fz_xml_find_down(fz_xml_find_down(common, "PageArea"), box));
+    std::set<std::string> looks = { area, "colours " + textOf(fz_xml_find_down(common, "DefaultCS")) };
+    for (const char *list : { "PublicRes", "DocumentRes" })
+        for (ofd_xml *node = fz_xml_find_down(common, list); node; node = fz_xml_find_next(node, list))
+            looks.insert(partAt(textOf(node)));
+    for (ofd_xml *node = fz_xml_find_down(common, "TemplatePage"); node;
+         node = fz_xml_find_next(node, "TemplatePage")) {
+        const char *id = fz_xml_att(node, "ID"), *location = fz_xml_att(node, "BaseLoc");
+        looks.insert(std::string(id ? id : "") + ' ' + partAt(location ? location : ""));
+    }
+    ofd_drop_entry(ctx, entry);
+    return looks;
+}
+
 // Another version of this document, where one of the two has all pages of the other and then some. The seal
 // stands in both, and speaks of its own.
-static bool coversContinuedVersion(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered)
+static bool coversContinuedVersion(
+    fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, bool *looks_the_same)
 {
     if (doc->active->versions.size() < 2 || covered.count(ofd_part_name(doc, doc->active->doc_root)))
         return false;
+    const std::set<std::string> looks = looksBelow(ctx, doc, doc->active->doc_root);
     std::vector<std::string> shown;
     for (const fixpage *page : doc->pages)
         shown.push_back(ofd_part_name(doc, page->path));
@@ -146,6 +176,8 @@ static bool coversContinuedVersion(fz_context *ctx, ofd_document *doc, const ofd
             return false;
         const std::vector<std::string> pages = pagesBelow(ctx, doc, root);
         const size_t shared = std::min(pages.size(), shown.size());
+        const std::set<std::string> signedLooks = looksBelow(ctx, doc, root);
+        *looks_the_same = std::includes(looks.begin(), looks.end(), signedLooks.begin(), signedLooks.end());
         return shared > 0 && std::equal(pages.begin(), pages.begin() + long(shared), shown.begin());
     });
 }
@@ -208,12 +240,13 @@ void ofd_judge_coverage(
     const auto coversOther = [&] { return coversOtherRoot(ctx, doc, covered); };
     kw_findings *found = &signature->findings;
     // Whoever may change the choice could have another of the covered documents shown in place of this one.
-    const bool isContinued = !whole && coversContinuedVersion(ctx, doc, covered);
+    bool looksTheSame = false;
+    const bool isContinued = !whole && coversContinuedVersion(ctx, doc, covered, &looksTheSame);
     if (!whole && (!coversPage || isSealedElsewhere(ctx, doc, covered, signature, isContinued)))
         found->push_back({ (doc->bodies.size() > 1 || doc->active->versions.size() > 1) && coversOther()
                 ? OTHER_VERSION
                 : OTHER_DOCUMENT });
-    else if (isContinued)
+    else if (isContinued && looksTheSame)
         found->push_back({ CONTINUED_VERSION });
     else if (!whole || (!coversChoice(ctx, doc, covered) && coversOther()))
         found->push_back({ PARTLY_COVERED, open ? "不受该签章保护" : "", open ? *open : "" });

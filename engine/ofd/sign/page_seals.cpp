@@ -24,10 +24,14 @@ static ofd_xml *newPicture(
     fz_context *ctx, const ofd_page_signature &stamp, const char *picture = "SealAnnot=\"true\"")
 {
     const ofd_box &box = stamp.box, &clip = stamp.clip;
+    const fz_matrix turn = fz_pre_translate(
+        fz_pre_rotate(fz_translate(0.5f, 0.5f), float(stamp.turned)), -0.5f, -0.5f);
+    const fz_matrix matrix = fz_concat(
+        fz_concat(turn, fz_scale(box.w, box.h)), fz_translate(-clip.x, -clip.y));
     return newAnnot(ctx, "Stamp", box,
         "<ofd:ImageObject " + std::string(picture) + " CTM=\""
-            + ofd_numbers_text({ box.w, 0, 0, box.h, -clip.x, -clip.y }) + "\" Boundary=\"" + textOf(clip)
-            + "\"/>");
+            + ofd_numbers_text({ matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f })
+            + "\" Boundary=\"" + textOf(clip) + "\"/>");
 }
 
 static std::string pathObject(const ofd_box &shown, const std::string &attributes, const std::string &path)
@@ -111,7 +115,8 @@ static void drawPicture(fz_context *ctx, ofd_run_context *run, ofd_page *page, o
     if (antifake)
         kw_with(ctx, antifake, fz_drop_image, [=](fz_image *above) {
             draw(ctx, run, page,
-                newPicture(ctx, { stamp->owner, stamp->page_id, box, { 0, 0, box.w, box.h } }), above);
+                newPicture(ctx, { stamp->owner, stamp->page_id, box, { 0, 0, box.w, box.h }, stamp->turned }),
+                above);
         });
 }
 

@@ -121,7 +121,9 @@ void addStamps(fz_context *ctx, const ofd_sign_request &request, int signature, 
         const std::string id = std::to_string(signature) + (++number > 1 ? "_" + std::to_string(number) : "");
         ofd_xml *node = kw_xml_append_child(ctx, info, "StampAnnot",
             kw_xml_new_attribute_list(ctx, 3, "PageRef", std::to_string(stamp.page_id).c_str(), "ID",
-                id.c_str(), "Boundary", boxText(stamp.box).c_str()));
+                id.c_str(), "Boundary", boxText(ofd_turned_box(stamp.box, stamp.turned)).c_str()));
+        if (stamp.turned)
+            kw_xml_set_attribute(ctx, node, "Rotate", std::to_string(stamp.turned).c_str());
         if (request.clipped)
             kw_xml_set_attribute(ctx, node, "Clip", boxText(stamp.clip).c_str());
     }

@@ -34,13 +34,20 @@ std::string ofd_take_content(fz_context *ctx, fz_buffer *buffer)
 
 // ---- the list ----
 
+ofd_box ofd_turned_box(const ofd_box &box, int turned)
+{
+    return turned % 180 ? ofd_box{ box.x + (box.w - box.h) / 2, box.y + (box.h - box.w) / 2, box.h, box.w }
+                        : box;
+}
+
 void ofd_read_stamps(ofd_xml *signature_xml, ofd_signature *signature)
 {
     ofd_xml *info = fz_xml_find_down(signature_xml, "SignedInfo");
     for (ofd_xml *node = fz_xml_find_down(info, "StampAnnot"); node;
          node = fz_xml_find_next(node, "StampAnnot")) {
+        const int turned = ofd_int_attribute(node, "Rotate", 0) / 90 % 4 * 90;
         ofd_page_signature stamp = { signature, ofd_int_attribute(node, "PageRef", 0),
-            ofd_parse_box(fz_xml_att(node, "Boundary")), {} };
+            ofd_turned_box(ofd_parse_box(fz_xml_att(node, "Boundary")), turned), {}, turned };
         stamp.clip.w = stamp.box.w;
         stamp.clip.h = stamp.box.h;
         if (const char *clip = fz_xml_att(node, "Clip"))

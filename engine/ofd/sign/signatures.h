@@ -14,8 +14,9 @@
 struct ofd_page_signature {
     const ofd_signature *owner;
     int page_id;
-    ofd_box box;  // of the whole seal, on the page
-    ofd_box clip; // the part of it that shows, relative to the box
+    ofd_box box;    // of the whole seal, on the page
+    ofd_box clip;   // the part of it that shows, relative to the box
+    int turned = 0; // its picture within the box, clockwise: by quarters, as only a whole seal is
 };
 
 enum ofd_seal_printing { SEAL_NOT_PRINTED, SEAL_PRINTED, SEAL_PRINTED_GRAY }; // the table's numbers
@@ -65,6 +66,8 @@ struct ofd_signature {
 };
 
 void ofd_drop_signature(fz_context *ctx, ofd_signature *signature);
+// A file has the box of a turned seal as if it stood upright about the same centre, for who knows no turn.
+ofd_box ofd_turned_box(const ofd_box &box, int turned);
 bool ofd_is_named_by(const ofd_signature *signature, const ofd_annot *annot); // which may show its seal
 // Signature.xml of an element of that list.
 std::string ofd_listed_signature(

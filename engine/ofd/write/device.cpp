@@ -1,6 +1,9 @@
 #include "engine/ofd/write/device.h"
 
+#include "engine/fitz/errors.h"
 #include "engine/fitz/letter_shape.h"
+#include "engine/fitz/seen_picture.h"
+#include "engine/ofd/write/picture_file.h"
 #include "engine/ofd/write/resource_writer.h"
 #include "engine/ofd/write/xml_text.h"
 
@@ -595,6 +598,15 @@ void endTile(fz_context *ctx, fz_device *super)
 
 // ---- pictures and shadings ----
 
+// Runs `write(image)` with what shows of the picture.
+template <class Write>
+void writeSeen(
+    fz_context *ctx, const ofd_page_device *device, fz_image *image, fz_matrix ctm, const Write &write)
+{
+    const fz_rect part = kw_seen_part(ctm, ofd_top_clip(const_cast<ofd_page_device *>(device))->bounds);
+    kw_with(ctx, ofd_new_seen_picture(ctx, image, part), fz_drop_image, write);
+}
+
 void fillShade(
     fz_context *ctx, fz_device *super, fz_shade *shade, fz_matrix ctm, float alpha, fz_color_params params)
 {
@@ -613,9 +625,11 @@ void fillImage(
         [&](ofd_page_device *device) {
             if (!isSeen(device, fz_transform_rect(fz_unit_rect, ctm)))
                 return;
-            int mask = 0;
-            const int id = ofd_image_id(ctx, device->resources, image, nullptr, &mask);
-            ofd_write_image(ctx, device, id, mask, ctm, alpha);
+            writeSeen(ctx, device, image, ctm, [=](fz_image *seen) {
+                int mask = 0;
+                const int id = ofd_image_id(ctx, device->resources, seen, nullptr, &mask);
+                ofd_write_image(ctx, device, id, mask, ctm, alpha);
+            });
         });
     if (ofd_recording *recording = self(super)->recording) {
         recording->image = image;
@@ -636,7 +650,10 @@ void fillImageMask(fz_context *ctx, fz_device *super, fz_image *image, fz_matrix
                 return;
             unsigned char rgb[3];
             ofd_color_bytes(ctx, device, colorspace, color, params, rgb);
-            ofd_write_image(ctx, device, ofd_stencil_id(ctx, device->resources, image, rgb), 0, ctm, alpha);
+            writeSeen(ctx, device, image, ctm, [&](fz_image *seen) {
+                ofd_write_image(
+                    ctx, device, ofd_stencil_id(ctx, device->resources, seen, rgb), 0, ctm, alpha);
+            });
         });
 }
 

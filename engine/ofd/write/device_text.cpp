@@ -1,6 +1,7 @@
 // Text objects. A run of glyphs on one line becomes one object, with the place of every character.
 #include "engine/fitz/font_rules.h"
 #include "engine/fitz/letter_shape.h"
+#include "engine/fitz/seen_picture.h"
 #include "engine/ofd/run/text.h"
 #include "engine/ofd/write/device.h"
 #include "engine/ofd/write/resource_writer.h"
@@ -73,7 +74,15 @@ float advanceOf(fz_context *ctx, const Run &run, int item)
 
 // The end of the run that begins at `run->from`: where the line ends, or leaves a gap such as between
 // columns.
-void findEnd(fz_context *ctx, Run *run)
+bool isBeyond(const ofd_page_device *device, const Run &run, fz_matrix ctm, int item)
+{
+    fz_matrix letter = run.span->trm;
+    letter.e = run.span->items[item].x;
+    letter.f = run.span->items[item].y;
+    return kw_is_letter_beyond(fz_concat(letter, ctm), device->clips->bounds);
+}
+
+void findEnd(fz_context *ctx, const ofd_page_device *device, fz_matrix ctm, Run *run)
 {
     const bool vertical = run->span->wmode;
     const fz_point start = placeOf(*run, run->from);
@@ -85,7 +94,8 @@ void findEnd(fz_context *ctx, Run *run)
         const float aside = vertical ? at.x - start.x : at.y - start.y;
         const float step = vertical ? at.y - before.y : at.x - before.x;
         const float room = vertical ? run->size : advanceOf(ctx, *run, last);
-        if (std::fabs(aside) > 0.02f || step > room + run->size || step < -run->size / 2)
+        if (std::fabs(aside) > 0.02f || step > room + run->size || step < -run->size / 2
+            || isBeyond(device, *run, ctm, run->to))
             return;
         before = at;
         last = run->to;
@@ -386,7 +396,11 @@ void ofd_write_text(fz_context *ctx, ofd_page_device *device, const fz_text *tex
         // Letters that are shapes of their own have no lines: they are filled with the colour of those.
         const char *const inside = drawn ? nullptr : shapes && line ? line : fill;
         for (run.from = 0; run.from < run.span->len; run.from = run.to) {
-            findEnd(ctx, &run);
+            if (isBeyond(device, run, ctm, run.from)) {
+                run.to = endOfGroup(run, run.from);
+                continue;
+            }
+            findEnd(ctx, device, ctm, &run);
             putRun(
                 ctx, device, run, bounds, inside, shapes ? nullptr : line, stroke, fz_matrix_expansion(ctm));
         }

@@ -197,24 +197,6 @@ std::string outlines(const Parts &parts, const std::string &name)
     return head + strings + charset + glyphs + settings;
 }
 
-std::string characterMap(const ofd_font_plan &plan)
-{
-    const std::vector<kw_character_run> all = kw_character_runs(
-        std::map<unsigned, int>(plan.characters.begin(), plan.characters.end()));
-    std::vector<kw_character_run> low;
-    for (const kw_character_run &run : all)
-        if (run.last < 0xffff && low.size() < 8000)
-            low.push_back(run);
-    const std::string narrow = kw_new_narrow_map(low, 0);
-    std::string map;
-    put(&map, 2, 4); // version 0, two tables
-    put(&map, 0x30001, 4);
-    put(&map, 20, 4);
-    put(&map, 0x3000a, 4);
-    put(&map, 20 + unsigned(narrow.size()), 4);
-    return map + narrow + kw_new_wide_map(all, 0);
-}
-
 std::string names(const std::string &name)
 {
     const int ids[] = { 1, 2, 4, 6 }; // family, style, full name, PostScript name
@@ -311,9 +293,10 @@ void assemble(Parts *parts, const std::string &name, ofd_font_plan plan, const M
         const char *tag;
         const std::string bytes;
     } tables[] = { { "CFF ", outlines(*parts, name) }, { "OS/2", systemMetrics(plan, metrics) },
-        { "cmap", characterMap(plan) }, { "head", head(parts->box, metrics) },
-        { "hhea", horizontalHead(metrics, count) }, { "hmtx", widths }, { "maxp", limits },
-        { "name", names(name) }, { "post", post } };
+        { "cmap",
+            kw_new_character_table(std::map<unsigned, int>(plan.characters.begin(), plan.characters.end())) },
+        { "head", head(parts->box, metrics) }, { "hhea", horizontalHead(metrics, count) }, { "hmtx", widths },
+        { "maxp", limits }, { "name", names(name) }, { "post", post } };
     hb_face_t *face = hb_face_builder_create();
     for (const auto &table : tables) {
         hb_blob_t *blob = hb_blob_create(

@@ -1,5 +1,7 @@
 #include "engine/ofd/write/fonts_subset.h"
 
+#include "engine/fitz/character_map.h"
+#include "engine/fitz/cut_font.h"
 #include "engine/fitz/errors.h"
 #include "engine/fitz/font_rules.h"
 #include "engine/fitz/font_subset.h"
@@ -183,19 +185,156 @@ static void embedFontsOf(fz_context *ctx, ofd_document *doc, const std::string &
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-// Null when it cannot be cut, or when no text uses it. It may have been loaded several times.
-static fz_buffer *newCutFont(fz_context *ctx, fz_buffer *file, const kw_shown_glyphs *glyphs)
+// ---- fonts of fewer letters ----
+
+namespace {
+
+// A font of the package, once it is cut.
+struct Cut {
+    const ofd_font_res *font = nullptr;
+    kw_glyph_map shown;                 // glyphs that texts show, with what they say
+    std::map<unsigned, int> characters; // with their new glyphs
+    std::vector<int> glyphs;            // in their new order
+    std::map<int, int> numbers;         // old, new
+    std::string bytes;
+};
+
+struct Cuts {
+    std::map<std::string, Cut> fonts; // by their IDs
+    int lists = -1;                   // whether texts name glyphs by their numbers; -1: nobody has looked
+};
+
+bool isSame(const fz_buffer *a, const fz_buffer *b)
 {
-    return kw_with_new<kw_glyph_map>(ctx, [=](kw_glyph_map *shown) {
-        for (const auto &[font, letters] : *glyphs)
-            if (font->buffer && font->buffer->len == file->len
-                && !memcmp(font->buffer->data, file->data, file->len))
-                shown->insert(letters.begin(), letters.end());
-        return shown->empty() ? nullptr : kw_subset_font(ctx, file, 0, *shown);
+    return a && b && a->len == b->len && !memcmp(a->data, b->data, a->len);
+}
+
+// By Unicode: the old numbers may tell in which order the letters stood in a text.
+void giveNewNumbers(Cut *cut)
+{
+    std::vector<std::pair<std::pair<std::u32string, uint64_t>, int>> order;
+    for (const auto &[glyph, text] : cut->shown)
+        if (glyph > 0)
+            order.push_back({ { text, kw_glyph_look(cut->font->base, glyph) }, glyph });
+    std::sort(order.begin(), order.end());
+    for (const auto &[letter, glyph] : order) {
+        cut->glyphs.push_back(glyph);
+        cut->numbers[glyph] = int(cut->glyphs.size());
+    }
+    for (const auto &[glyph, text] : cut->shown)
+        if (text.size() == 1 && cut->numbers.count(glyph))
+            cut->characters[text[0]] = cut->numbers[glyph];
+    const FT_Face face = static_cast<FT_Face>(cut->font->base->ft_face);
+    FT_UInt glyph = 0; // several characters may have the same
+    const bool asked = cut->font->charmap == CHARMAP_UNICODE && !FT_Select_Charmap(face, FT_ENCODING_UNICODE);
+    for (FT_ULong character = asked ? FT_Get_First_Char(face, &glyph) : 0; glyph;
+         character = FT_Get_Next_Char(face, character, &glyph))
+        if (cut->numbers.count(int(glyph)))
+            cut->characters[unsigned(character)] = cut->numbers[int(glyph)];
+}
+
+// Letters that join need the rules of their font, by which it has them.
+bool joins(const kw_glyph_map &shown)
+{
+    return std::any_of(shown.begin(), shown.end(), [](const auto &entry) {
+        return std::any_of(entry.second.begin(), entry.second.end(),
+            [](char32_t letter) { return kw_changes_shape(int(letter)); });
     });
 }
 
-static void cutFontsOf(fz_context *ctx, ofd_document *doc, const std::string &file, kw_shown_glyphs *glyphs)
+bool listsGlyphs(ofd_xml *node)
+{
+    bool lists = fz_xml_is_tag(node, "CGTransform");
+    for (ofd_xml *child = fz_xml_down(node); child && !lists; child = fz_xml_next(child))
+        lists = listsGlyphs(child);
+    return lists;
+}
+
+// The lists name the new numbers.
+void renumber(fz_context *ctx, ofd_xml *node, const Cuts &cuts, bool *changed)
+{
+    const char *const id = fz_xml_att(node, "Font");
+    const auto found = id ? cuts.fonts.find(id) : cuts.fonts.end();
+    for (ofd_xml *child = fz_xml_down(node); child; child = fz_xml_next(child)) {
+        if (found == cuts.fonts.end() || !fz_xml_is_tag(child, "CGTransform")) {
+            renumber(ctx, child, cuts, changed);
+            continue;
+        }
+        const Cut &cut = found->second;
+        ofd_xml *const list = fz_xml_find_down(child, "Glyphs");
+        const char *at = kw_xml_get_text(list);
+        std::string numbers;
+        for (char *end = nullptr; at && *at; at = end == at ? at + 1 : end) {
+            const long number = strtol(at, &end, 10);
+            if (end == at)
+                continue;
+            const auto known = cut.numbers.find(
+                ofd_listed_glyph(const_cast<ofd_font_res *>(cut.font), cut.font->base, int(number)));
+            numbers += (numbers.empty() ? "" : " ")
+                + std::to_string(known == cut.numbers.end() ? 0 : known->second);
+        }
+        kw_xml_set_text(ctx, list, numbers.c_str());
+        *changed = true;
+    }
+}
+
+// Runs `use(entry)` on each part of the package that is XML.
+template <class Use> void eachPart(fz_context *ctx, ofd_document *doc, const Use &use)
+{
+    kw_with_new<std::vector<std::string>>(ctx, [&](std::vector<std::string> *parts) {
+        *parts = ofd_readable_parts(ctx, doc);
+        for (const std::string &part : *parts)
+            if (ofd_is_xml_name(part.c_str()))
+                if (ofd_entry *const entry = ofd_read_entry_push(ctx, doc, nullptr, part.c_str())) {
+                    use(entry);
+                    ofd_drop_entry(ctx, entry);
+                }
+    });
+}
+
+fz_buffer *newBuffer(fz_context *ctx, const std::string &bytes)
+{
+    return fz_new_buffer_from_copied_data(
+        ctx, reinterpret_cast<const unsigned char *>(bytes.data()), bytes.size());
+}
+
+// Null when it cannot be cut, or when no text uses it. It may have been loaded several times.
+fz_buffer *newCutFont(
+    fz_context *ctx, ofd_document *doc, Cuts *cuts, const char *id, const kw_shown_glyphs *glyphs)
+{
+    Cut *const cut = &cuts->fonts[id];
+    const ofd_font_res *const font = cut->font;
+    for (const auto &[face, letters] : *glyphs)
+        if (isSame(face->buffer, font->bytes))
+            cut->shown.insert(letters.begin(), letters.end());
+    if (cut->shown.empty() || !font->base)
+        return nullptr;
+    if (cuts->lists < 0) {
+        cuts->lists = 0;
+        eachPart(ctx, doc, [=](const ofd_entry *part) { cuts->lists |= listsGlyphs(part->xml); });
+    }
+    if (joins(cut->shown) || (cuts->lists && !doc->handed_out)) { // whoever goes on with it has the old file
+        for (const auto &row : cut->shown)
+            cut->numbers[row.first] = row.first;
+        return font->charmap == CHARMAP_UNICODE ? kw_subset_font(ctx, font->bytes, 0, cut->shown) : nullptr;
+    }
+    giveNewNumbers(cut);
+    cut->bytes = kw_pack_true_type(
+        std::string(reinterpret_cast<const char *>(font->bytes->data), font->bytes->len), cut->glyphs,
+        kw_new_character_table(cut->characters));
+    if (!cut->bytes.empty())
+        return newBuffer(ctx, cut->bytes);
+    return kw_with_new<ofd_font_plan>(ctx, [=](ofd_font_plan *plan) {
+        plan->glyphs = cut->glyphs;
+        plan->characters.insert(cut->characters.begin(), cut->characters.end());
+        return ofd_new_font_file(ctx, font->base, font->name.c_str(), *plan);
+    });
+}
+
+} // namespace
+
+static void cutFontsOf(
+    fz_context *ctx, ofd_document *doc, const std::string &file, kw_shown_glyphs *glyphs, Cuts *cuts)
 {
     ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, file.c_str());
     ofd_xml *fonts = entry ? fz_xml_find_down(entry->xml, "Fonts") : nullptr;
@@ -205,11 +344,13 @@ static void cutFontsOf(fz_context *ctx, ofd_document *doc, const std::string &fi
             const char *id = fz_xml_att(element, "ID");
             const char *name = kw_xml_get_text(fz_xml_find_down(element, "FontFile"));
             const ofd_font_res *font = id && name ? ofd_load_font_res(ctx, doc, nullptr, id) : nullptr;
-            if (!font || !font->embedded || font->charmap != CHARMAP_UNICODE)
+            if (!font || !font->embedded
+                || (font->charmap != CHARMAP_UNICODE && font->charmap != CHARMAP_NONE))
                 continue; // other tables of characters would be lost
             if (glyphs->empty())
                 noteGlyphs(ctx, doc, glyphs);
-            if (fz_buffer *part = glyphs->count(nullptr) ? nullptr : newCutFont(ctx, font->bytes, glyphs))
+            cuts->fonts[id].font = font;
+            if (fz_buffer *part = glyphs->count(nullptr) ? nullptr : newCutFont(ctx, doc, cuts, id, glyphs))
                 ofd_drop_entry(ctx,
                     ofd_put_entry(ctx, doc, nullptr,
                         ofd_resource_part(ctx, doc, ofd_resource_base(file, entry->xml), name).c_str(),
@@ -250,9 +391,21 @@ void ofd_embed_fonts(fz_context *ctx, ofd_document *doc, ofd_embedded_fonts *add
 
 void ofd_cut_fonts(fz_context *ctx, ofd_document *doc)
 {
-    fz_try(ctx) eachList(ctx, doc,
-        [=](const std::string &file, kw_shown_glyphs *glyphs) { cutFontsOf(ctx, doc, file, glyphs); });
+    fz_try(ctx) kw_with_new<Cuts>(ctx, [=](Cuts *cuts) {
+        eachList(ctx, doc, [=](const std::string &file, kw_shown_glyphs *glyphs) {
+            cutFontsOf(ctx, doc, file, glyphs, cuts);
+        });
+        if (cuts->lists > 0 && doc->handed_out)
+            eachPart(ctx, doc, [=](ofd_entry *part) {
+                bool changed = false;
+                renumber(ctx, part->xml, *cuts, &changed);
+                if (changed)
+                    ofd_set_entry_state(part, ENTRY_CHANGED);
+            });
+    });
     fz_catch(ctx) fz_warn(ctx, "fonts stay whole: %s", fz_caught_message(ctx));
+    if (doc->handed_out) // its lists have the new numbers
+        doc->pages_gone = doc->revisions_gone = false;
 }
 
 void ofd_remove_embedded_fonts(fz_context *ctx, ofd_document *doc, const ofd_embedded_fonts &added)

@@ -2,6 +2,7 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/fitz/picture_profile.h"
+#include "engine/fitz/seen_picture.h"
 
 #include <algorithm>
 #include <cstring>
@@ -136,6 +137,54 @@ fz_pixmap *ofd_new_picture_pixels(fz_context *ctx, fz_image *image)
     return usual;
 }
 
+// The same picture with other bytes: a JPEG, or its samples as they are.
+static fz_image *newWithBytes(fz_context *ctx, fz_image *image, fz_buffer *file, bool jpeg)
+{
+    fz_compressed_buffer *packed = nullptr;
+    fz_var(packed);
+    fz_try(ctx)
+    {
+        packed = fz_malloc_struct(ctx, fz_compressed_buffer);
+        packed->params = fz_compressed_image_buffer(ctx, image)->params;
+        if (!jpeg)
+            packed->params.type = FZ_IMAGE_RAW;
+        packed->buffer = fz_keep_buffer(ctx, file);
+    }
+    fz_always(ctx) fz_drop_buffer(ctx, file);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return fz_new_image_from_compressed_buffer(ctx, image->w, image->h, image->bpc, image->colorspace,
+        image->xres, image->yres, image->interpolate, image->imagemask,
+        image->use_decode ? image->decode : nullptr, image->use_colorkey ? image->colorkey : nullptr, packed,
+        image->mask);
+}
+
+fz_image *ofd_new_seen_picture(fz_context *ctx, fz_image *image, fz_rect part)
+{
+    return kw_with_new<kw_seen_parts>(ctx, [=](kw_seen_parts *seen) {
+        seen->push_back(part);
+        if (fz_is_empty_rect(part) || kw_is_seen_whole(image->w, image->h, *seen))
+            return fz_keep_image(ctx, image);
+        fz_compressed_buffer *const stored = fz_compressed_image_buffer(ctx, image);
+        const int type = stored ? stored->params.type : int(FZ_IMAGE_UNKNOWN);
+        if (type == FZ_IMAGE_JPEG)
+            if (fz_buffer *const jpeg = kw_new_seen_jpeg(ctx, stored->buffer, *seen))
+                return newWithBytes(ctx, image, jpeg, true);
+        if (type != FZ_IMAGE_UNKNOWN && (type < FZ_IMAGE_BMP || type == FZ_IMAGE_JBIG2)) { // no file
+            fz_buffer *const rows = kw_with(ctx,
+                fz_open_image_decomp_stream_from_buffer(ctx, stored, nullptr), fz_drop_stream,
+                [=](fz_stream *stream) { return fz_read_all(ctx, stream, 1 << 16); });
+            kw_blank_unseen(rows->data, rows->len, image->w, image->h, *seen);
+            return newWithBytes(ctx, image, rows, false);
+        }
+        return kw_with(ctx, ofd_new_picture_pixels(ctx, image), fz_drop_pixmap, [=](fz_pixmap *pixels) {
+            kw_blank_unseen(
+                pixels->samples, size_t(pixels->h) * size_t(pixels->stride), pixels->w, pixels->h, *seen);
+            return kw_with(ctx, ofd_new_png(ctx, pixels), fz_drop_buffer,
+                [=](fz_buffer *file) { return fz_new_image_from_buffer(ctx, file); });
+        });
+    });
+}
+
 bool ofd_keeps_picture_bytes(fz_context *ctx, fz_image *image)
 {
     return storedAs(ctx, image) || isFax(ctx, image);
@@ -157,7 +206,7 @@ fz_buffer *ofd_new_picture_file(fz_context *ctx, fz_image *image, bool lossy_pix
 {
     *suffix = storedAs(ctx, image);
     if (*suffix)
-        return fz_keep_buffer(ctx, fz_compressed_image_buffer(ctx, image)->buffer);
+        return kw_new_plain_photo(ctx, fz_compressed_image_buffer(ctx, image)->buffer);
     if (isFax(ctx, image)) {
         *suffix = "tiff";
         return newFaxFile(ctx, image, fz_compressed_image_buffer(ctx, image));

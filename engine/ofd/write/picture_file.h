@@ -14,6 +14,8 @@ fz_buffer *ofd_new_picture_file(fz_context *ctx, fz_image *image, bool lossy_pix
 fz_pixmap *ofd_new_picture_pixels(fz_context *ctx, fz_image *image);
 fz_buffer *ofd_pack_picture(
     fz_context *ctx, fz_image *image, const fz_pixmap *pixels, bool lossy_pixels, const char **suffix);
+// The picture with one colour where it is not seen; `part` is that of kw_seen_part. A new reference.
+fz_image *ofd_new_seen_picture(fz_context *ctx, fz_image *image, fz_rect part);
 // Whether it would keep its bytes.
 bool ofd_keeps_picture_bytes(fz_context *ctx, fz_image *image);
 // The shape of a stencil in one colour (red, green, blue from 0 to 255), transparent elsewhere.

@@ -151,8 +151,15 @@ std::vector<Byte> fileOf(const fz_pixmap *pixels)
         rows.palette.clear();
         putSamples(pixels, colors, &rows);
     } else {
-        rows.type = 3;
+        const std::vector<uint32_t> blackAndWhite = { 0x000000ff, 0xffffffff };
+        const bool isPlain = std::includes(
+            blackAndWhite.begin(), blackAndWhite.end(), rows.palette.begin(), rows.palette.end());
+        if (isPlain) // readers make three bytes of each pixel with a palette
+            rows.palette = blackAndWhite;
         putIndexes(pixels, colors, &rows);
+        rows.type = isPlain ? 0 : 3;
+        if (isPlain)
+            rows.palette.clear();
     }
     std::vector<Byte> file = { 0x89, 'P', 'N', 'G', '\r', '\n', 0x1a, '\n' }, header;
     for (const int size : { rows.width, rows.height })

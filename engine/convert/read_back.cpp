@@ -1,0 +1,265 @@
+#include "engine/convert/read_back.h"
+
+#include "engine/fitz/errors.h"
+#include "engine/pdf/covered_text.h"
+#include "engine/pdf/letters.h"
+#include "engine/pdf/masks.h"
+
+#include <algorithm>
+#include <cstring>
+#include <ft2build.h>
+#include <map>
+#include FT_FREETYPE_H
+
+namespace {
+
+bool isChinese(char32_t letter) { return letter >= 0x2e80; }
+bool isDigit(char32_t letter) { return letter >= '0' && letter <= '9'; }
+
+// The least that stands nowhere by chance. Shorter words may be those of the file's own language.
+size_t leastOf(const std::u32string &run)
+{
+    if (std::count_if(run.begin(), run.end(), isChinese) > 1)
+        return 2;
+    return std::any_of(run.begin(), run.end(), isDigit) ? 10 : 12;
+}
+
+std::string utf8(const std::u32string &text)
+{
+    std::string all;
+    for (const char32_t letter : text) {
+        char bytes[FZ_UTFMAX];
+        all.append(bytes, size_t(fz_runetochar(bytes, int(letter))));
+    }
+    return all;
+}
+
+struct Search {
+    const kw_secrets *secrets = nullptr;
+    std::map<char32_t, std::vector<const std::u32string *>> begins; // by their first letters
+    std::u32string text;
+    std::map<unsigned, char32_t> letters; // of a font, by their numbers
+
+    void add(int code) { kw_add_letters(&text, code); }
+    void addUtf8(const char *from, const char *end)
+    {
+        while (from < end) {
+            int code = 0;
+            from += fz_chartorune(&code, from);
+            add(code);
+        }
+    }
+    bool has() const
+    {
+        for (size_t at = 0; at < text.size(); ++at) {
+            const auto found = begins.find(text[at]);
+            if (found == begins.end())
+                continue;
+            for (const std::u32string *secret : found->second)
+                if (!text.compare(at, secret->size(), *secret))
+                    return true;
+        }
+        return false;
+    }
+};
+
+// What was collected, which goes.
+void check(fz_context *ctx, Search *search)
+{
+    const bool found = search->has();
+    search->text.clear();
+    if (found)
+        ofd_throw(ctx, OFD_ERROR_DAMAGED, "副本中仍能找到被遮罩盖住的内容，因此没有生成");
+}
+
+// ---- fonts ----
+
+// In the order of their numbers, in which some programs write a document's words.
+void checkFont(fz_context *ctx, fz_buffer *file, Search *search)
+{
+    FT_Library library = nullptr;
+    FT_Face face = nullptr;
+    search->letters.clear();
+    if (!FT_Init_FreeType(&library) && !FT_New_Memory_Face(library, file->data, FT_Long(file->len), 0, &face)
+        && !FT_Select_Charmap(face, FT_ENCODING_UNICODE)) {
+        FT_UInt glyph = 0;
+        for (FT_ULong code = FT_Get_First_Char(face, &glyph); glyph;
+             code = FT_Get_Next_Char(face, code, &glyph))
+            search->letters.emplace(glyph, char32_t(code));
+    }
+    if (face)
+        FT_Done_Face(face);
+    if (library)
+        FT_Done_FreeType(library);
+    // By Unicode they tell nothing, whatever stands side by side.
+    const bool sorted = std::is_sorted(search->letters.begin(), search->letters.end(),
+        [](const auto &a, const auto &b) { return a.second < b.second; });
+    for (const auto &letter : search->letters)
+        if (!sorted)
+            search->add(int(letter.second));
+    check(ctx, search);
+}
+
+// ---- PDF ----
+
+void checkStrings(fz_context *ctx, pdf_obj *object, Search *search, int depth = 0)
+{
+    const int deepest = 64;
+    if (pdf_is_string(ctx, object)) {
+        const char *const text = pdf_to_text_string(ctx, object);
+        search->addUtf8(text, text + strlen(text));
+        return check(ctx, search);
+    }
+    if (pdf_is_indirect(ctx, object) || depth == deepest)
+        return;
+    for (int i = 0; i < pdf_array_len(ctx, object); ++i)
+        checkStrings(ctx, pdf_array_get(ctx, object, i), search, depth + 1);
+    for (int i = 0; i < pdf_dict_len(ctx, object); ++i)
+        checkStrings(ctx, pdf_dict_get_val(ctx, object, i), search, depth + 1);
+}
+
+void checkStream(fz_context *ctx, pdf_document *pdf, int number, pdf_obj *object, Search *search)
+{
+    const bool picture = pdf_name_eq(ctx, pdf_dict_get(ctx, object, PDF_NAME(Subtype)), PDF_NAME(Image));
+    kw_with(ctx,
+        picture ? pdf_load_raw_stream_number(ctx, pdf, number) : pdf_load_stream_number(ctx, pdf, number),
+        fz_drop_buffer, [=](fz_buffer *bytes) {
+            const char *const from = reinterpret_cast<char *>(bytes->data);
+            const size_t head = 64 << 10; // of a photo, where others write
+            search->addUtf8(from, from + (picture ? std::min(bytes->len, head) : bytes->len));
+            check(ctx, search);
+            if (bytes->len > 4 && (!memcmp(from, "\0\1\0\0", 4) || !memcmp(from, "OTTO", 4)))
+                checkFont(ctx, bytes, search);
+        });
+}
+
+void checkPage(fz_context *ctx, fz_document *file, int page, Search *search)
+{
+    kw_with_new<kw_letters>(ctx, [=](kw_letters *letters) {
+        kw_with(ctx, kw_new_letter_device(ctx, letters), fz_drop_device, [=](fz_device *device) {
+            kw_with(ctx, fz_load_page(ctx, file, page), fz_drop_page,
+                [=](fz_page *loaded) { fz_run_page(ctx, loaded, device, fz_identity, nullptr); });
+            fz_close_device(ctx, device);
+        });
+        for (const kw_letter &letter : letters->all)
+            search->add(letter.code);
+    });
+    check(ctx, search);
+}
+
+void checkPdf(fz_context *ctx, fz_stream *file, Search *search)
+{
+    kw_with(ctx, pdf_open_document_with_stream(ctx, file), pdf_drop_document, [=](pdf_document *pdf) {
+        pdf_needs_password(ctx, pdf); // one that only forbids something opens without
+        for (int page = 0; page < pdf_count_pages(ctx, pdf); ++page)
+            checkPage(ctx, &pdf->super, page, search);
+        for (int number = 1; number < pdf_xref_len(ctx, pdf); ++number) {
+            const char type = pdf_get_xref_entry(ctx, pdf, number)->type;
+            if (type != 'n' && type != 'o')
+                continue;
+            kw_with(ctx, pdf_load_object(ctx, pdf, number), pdf_drop_obj, [=](pdf_obj *object) {
+                checkStrings(ctx, object, search);
+                if (pdf_obj_num_is_stream(ctx, pdf, number))
+                    checkStream(ctx, pdf, number, object, search);
+            });
+        }
+        checkStrings(ctx, pdf_trailer(ctx, pdf), search);
+    });
+}
+
+// ---- packages and texts ----
+
+// Letters may stand apart, each with its own tags: once without these, once with them.
+void checkText(fz_context *ctx, const fz_buffer *bytes, Search *search)
+{
+    const char *const from = reinterpret_cast<char *>(bytes->data), *const end = from + bytes->len;
+    if (bytes->len && *from == '<') {
+        for (const char *at = from; at < end;) {
+            const char *const tag = std::find(at, end, '<');
+            search->addUtf8(at, tag);
+            at = std::find(tag, end, '>');
+            at += at < end;
+        }
+        check(ctx, search);
+    }
+    search->addUtf8(from, end);
+    check(ctx, search);
+}
+
+void checkPackage(fz_context *ctx, fz_stream *file, Search *search)
+{
+    kw_with(ctx, fz_open_zip_archive_with_stream(ctx, file), fz_drop_archive, [=](fz_archive *package) {
+        for (int i = 0; i < fz_count_archive_entries(ctx, package); ++i) {
+            const char *const name = fz_list_archive_entry(ctx, package, i);
+            search->addUtf8(name, name + strlen(name));
+            check(ctx, search);
+            kw_with(ctx, fz_read_archive_entry(ctx, package, name), fz_drop_buffer, [=](fz_buffer *part) {
+                checkText(ctx, part, search);
+                const char *const bytes = reinterpret_cast<char *>(part->data);
+                if (part->len > 4 && (!memcmp(bytes, "\0\1\0\0", 4) || !memcmp(bytes, "OTTO", 4)))
+                    checkFont(ctx, part, search);
+            });
+        }
+    });
+}
+
+} // namespace
+
+void kw_add_secrets(fz_context *ctx, fz_document *source, const std::vector<int> &pages, kw_secrets *secrets)
+{
+    const size_t longest = 16;
+    if (!kw_any_masked(ctx, source, pages))
+        return;
+    kw_with_new<kw_covered_text>(ctx, [&](kw_covered_text *covered) {
+        kw_find_covered_text(ctx, source, pages, covered);
+        kw_with_new<std::pair<std::u32string, std::string>>(ctx, [&](auto *piece) {
+            auto &[run, text] = *piece;
+            for (size_t at = 0, end; at < covered->letters.size(); at = end + 1) {
+                end = std::min(covered->letters.find(U'\n', at), covered->letters.size());
+                for (size_t from = at; from < end; from += longest) {
+                    run = covered->letters.substr(from, std::min(longest, end - from));
+                    text = utf8(run);
+                    const auto isHidden = [&](kw_text_pages where) {
+                        return kw_tells_covered(ctx, *covered, where, text.c_str());
+                    };
+                    // It may stand once more beside a mask.
+                    if (run.size() >= leastOf(run) && isHidden(kw_for_programs)
+                        && std::all_of(covered->masked.begin(), covered->masked.end(), [&](int page) {
+                               return isHidden({ page, page });
+                           }))
+                        secrets->insert(run);
+                }
+            }
+        });
+    });
+}
+
+void kw_read_back(fz_context *ctx, fz_output *written, const kw_secrets &secrets)
+{
+    if (secrets.empty())
+        return;
+    fz_flush_output(ctx, written);
+    kw_with(ctx, fz_stream_from_output(ctx, written), fz_drop_stream,
+        [&](fz_stream *file) { kw_read_back(ctx, file, secrets); });
+}
+
+void kw_read_back(fz_context *ctx, fz_stream *file, const kw_secrets &secrets)
+{
+    if (secrets.empty())
+        return;
+    kw_with_new<Search>(ctx, [&](Search *search) {
+        for (const std::u32string &secret : secrets)
+            search->begins[secret[0]].push_back(&secret);
+        unsigned char head[4] = {};
+        fz_seek(ctx, file, 0, SEEK_SET);
+        fz_read(ctx, file, head, sizeof head);
+        fz_seek(ctx, file, 0, SEEK_SET);
+        if (!memcmp(head, "%PDF", 4))
+            checkPdf(ctx, file, search);
+        else if (!memcmp(head, "PK", 2))
+            checkPackage(ctx, file, search);
+        else
+            kw_with(ctx, fz_read_all(ctx, file, 1 << 16), fz_drop_buffer,
+                [=](const fz_buffer *text) { checkText(ctx, text, search); });
+    });
+}

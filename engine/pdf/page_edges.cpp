@@ -1,0 +1,343 @@
+#include "engine/pdf/page_edges.h"
+
+#include "engine/fitz/errors.h"
+#include "engine/fitz/fine_device.h"
+#include "engine/fitz/seen_picture.h"
+#include "engine/fitz/take_text.h"
+#include "engine/pdf/asked_resources.h"
+#include "engine/pdf/cut_fonts.h"
+#include "engine/pdf/entries.h"
+#include "engine/pdf/save.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <map>
+#include <set>
+
+namespace {
+
+struct Use {
+    fz_image *picture; // a reference
+    fz_rect seen;
+};
+
+using Places = std::set<std::pair<int, int>>; // of letters, in parts of a point
+
+struct Edges {
+    std::vector<Use> uses;                 // on one page
+    Places letters;                        // beyond its edge
+    bool sheets;                           // then also beside the windows that are cut there
+    std::map<int, kw_seen_parts> pictures; // of all pages, by the numbers of their objects
+    kw_pdf_part_walk walk;
+};
+
+struct EdgeDevice {
+    fz_device super;
+    fz_rect bounds;
+    Edges *edges;
+    int tiles; // that are open: each is drawn many times
+};
+
+const float parts = 8; // of a point
+
+std::pair<int, int> placeOf(fz_point at)
+{
+    return { int(std::floor(at.x * parts)), int(std::floor(at.y * parts)) };
+}
+
+EdgeDevice *self(fz_device *device) { return reinterpret_cast<EdgeDevice *>(device); }
+
+void takeText(fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix ctm)
+{
+    EdgeDevice *const own = self(device);
+    const fz_rect window = own->edges->sheets
+        ? fz_intersect_rect(own->bounds, fz_device_current_scissor(ctx, device))
+        : own->bounds;
+    for (const fz_text_span *span = text->head; span && !own->tiles; span = span->next)
+        for (int i = 0; i < span->len; ++i) {
+            fz_matrix place = span->trm;
+            place.e = span->items[i].x;
+            place.f = span->items[i].y;
+            place = fz_concat(place, ctm);
+            if (kw_is_letter_beyond(place, window))
+                own->edges->letters.insert(placeOf({ place.e, place.f }));
+        }
+}
+
+void takePicture(fz_context *ctx, fz_device *device, fz_image *image, fz_matrix ctm)
+{
+    EdgeDevice *const own = self(device);
+    const fz_rect window = fz_intersect_rect(own->bounds, fz_device_current_scissor(ctx, device));
+    own->edges->uses.push_back(
+        { fz_keep_image(ctx, image), own->tiles ? fz_unit_rect : kw_seen_part(ctm, window) });
+}
+
+void look(fz_context *ctx, fz_page *page, Edges *edges)
+{
+    EdgeDevice *const own = fz_new_derived_device(ctx, EdgeDevice);
+    own->bounds = fz_bound_page(ctx, page);
+    own->edges = edges;
+    kw_take_text<takeText>(&own->super);
+    own->super.fill_image = [](fz_context *c, fz_device *device, fz_image *image, fz_matrix ctm, float,
+                                fz_color_params) { takePicture(c, device, image, ctm); };
+    own->super.fill_image_mask = [](fz_context *c, fz_device *device, fz_image *image, fz_matrix ctm,
+                                     fz_colorspace *, const float *, float,
+                                     fz_color_params) { takePicture(c, device, image, ctm); };
+    own->super.clip_image_mask = [](fz_context *c, fz_device *device, fz_image *image, fz_matrix ctm,
+                                     fz_rect) { takePicture(c, device, image, ctm); };
+    own->super.begin_tile = [](fz_context *, fz_device *device, fz_rect, fz_rect, float, float, fz_matrix,
+                                int) { return ++self(device)->tiles * 0; };
+    own->super.end_tile = [](fz_context *, fz_device *device) { --self(device)->tiles; };
+    kw_with(ctx, &own->super, fz_drop_device, [=](fz_device *device) {
+        fz_run_page(ctx, page, device, fz_identity, nullptr);
+        fz_close_device(ctx, device);
+    });
+}
+
+// ---- pictures ----
+
+// Without what a camera has written into it.
+void makePlain(fz_context *ctx, pdf_document *pdf, pdf_obj *picture)
+{
+    pdf_obj *const filter = pdf_dict_get(ctx, picture, PDF_NAME(Filter));
+    if (!pdf_name_eq(ctx, filter, PDF_NAME(DCTDecode)) && !pdf_name_eq(ctx, filter, PDF_NAME(JPXDecode)))
+        return;
+    kw_with(ctx, pdf_load_raw_stream(ctx, picture), fz_drop_buffer, [=](fz_buffer *file) {
+        kw_with(ctx, kw_new_plain_photo(ctx, file), fz_drop_buffer, [=](fz_buffer *plain) {
+            if (plain != file)
+                pdf_update_stream(ctx, pdf, picture, plain, 1);
+        });
+    });
+}
+
+void addParts(fz_context *ctx, pdf_document *pdf, pdf_obj *page, bool whole, Edges *edges)
+{
+    edges->walk = {};
+    edges->walk.open.assign(1, { page, KIND_PAGE });
+    kw_pdf_find_part(ctx, &edges->walk, [=](const kw_pdf_part &part) {
+        if (part.kind != KIND_DRAWING
+            || !pdf_name_eq(ctx, pdf_dict_get(ctx, part.object, PDF_NAME(Subtype)), PDF_NAME(Image)))
+            return false;
+        fz_image *const picture = pdf_load_image(ctx, pdf, part.object);
+        for (const Use &use : edges->uses)
+            if (use.picture == picture)
+                edges->pictures[pdf_to_num(ctx, part.object)].push_back(use.seen);
+        fz_drop_image(ctx, picture);
+        if (!whole)
+            makePlain(ctx, pdf, part.object);
+        return false;
+    });
+}
+
+// Its pixels, in whatever form the file has them.
+void blankPicture(fz_context *ctx, pdf_document *pdf, pdf_obj *picture, const kw_seen_parts &seen)
+{
+    const int width = pdf_dict_get_int(ctx, picture, PDF_NAME(Width)),
+              height = pdf_dict_get_int(ctx, picture, PDF_NAME(Height));
+    if (kw_is_seen_whole(width, height, seen))
+        return;
+    for (pdf_obj *shape : { PDF_NAME(SMask), PDF_NAME(Mask) })
+        if (pdf_is_stream(ctx, pdf_dict_get(ctx, picture, shape)))
+            blankPicture(ctx, pdf, pdf_dict_get(ctx, picture, shape), seen);
+    pdf_obj *filter = pdf_dict_get(ctx, picture, PDF_NAME(Filter));
+    if (pdf_array_len(ctx, filter) == 1)
+        filter = pdf_array_get(ctx, filter, 0);
+    if (pdf_name_eq(ctx, filter, PDF_NAME(JPXDecode)))
+        ofd_throw(ctx, OFD_ERROR_GENERIC, "this picture cannot be cut");
+    const bool jpeg = pdf_name_eq(ctx, filter, PDF_NAME(DCTDecode));
+    kw_with(ctx, jpeg ? pdf_load_raw_stream(ctx, picture) : pdf_load_stream(ctx, picture), fz_drop_buffer,
+        [&](fz_buffer *bytes) {
+            if (!jpeg) {
+                kw_blank_unseen(bytes->data, bytes->len, width, height, seen);
+                return kw_pdf_put_rows(ctx, pdf, picture, bytes);
+            }
+            if (fz_buffer *const cut = kw_new_seen_jpeg(ctx, bytes, seen))
+                kw_with(ctx, cut, fz_drop_buffer,
+                    [=](fz_buffer *file) { pdf_update_stream(ctx, pdf, picture, file, 1); });
+        });
+}
+
+void cutPictures(fz_context *ctx, pdf_document *pdf, const Edges *edges)
+{
+    for (const auto &row : edges->pictures)
+        kw_with(ctx, pdf_new_indirect(ctx, pdf, row.first, 0), pdf_drop_obj, [&](pdf_obj *picture) {
+            fz_try(ctx) blankPicture(ctx, pdf, picture, row.second);
+            fz_catch(ctx)
+            {
+                if (fz_caught(ctx) == FZ_ERROR_MEMORY || fz_caught(ctx) == FZ_ERROR_ABORT)
+                    fz_rethrow(ctx);
+                fz_warn(ctx, "a picture stays whole: %s", fz_caught_message(ctx));
+            }
+        });
+}
+
+// ---- text ----
+
+struct Page {
+    fz_matrix toShown; // from the page's own units
+    const Places *letters;
+};
+
+int isTextBeyond(fz_context *, void *opaque, int *, int, fz_matrix letter, fz_matrix ctm, fz_rect)
+{
+    const Page *const page = static_cast<Page *>(opaque);
+    const fz_matrix place = fz_concat(fz_concat(letter, ctm), page->toShown);
+    const auto [x, y] = placeOf({ place.e, place.f });
+    for (int i = 0; i < 9; ++i) // numbers are rounded
+        if (page->letters->count({ x + i % 3 - 1, y + i / 3 - 1 }))
+            return 1;
+    return 0;
+}
+
+fz_pixmap *newLook(fz_context *ctx, pdf_document *pdf, int at)
+{
+    const float small = 0.5f;
+    return kw_with(ctx, fz_load_page(ctx, &pdf->super, at), fz_drop_page, [=](fz_page *page) {
+        return fz_new_pixmap_from_page_contents(ctx, page, fz_scale(small, small), fz_device_gray(ctx), 0);
+    });
+}
+
+bool looksSame(const fz_pixmap *a, const fz_pixmap *b)
+{
+    const int visible = 24;
+    int others = 0;
+    for (int y = 0; y < a->h && a->w == b->w && a->h == b->h; ++y)
+        for (int x = 0; x < a->w; ++x)
+            others += std::abs(a->samples[y * a->stride + x] - b->samples[y * b->stride + x]) > visible;
+    return a->w == b->w && a->h == b->h && others <= 4;
+}
+
+// MuPDF writes the drawing anew without these letters. What would look otherwise stays as it was.
+void cutText(fz_context *ctx, pdf_document *pdf, int at, const Places *letters)
+{
+    pdf_obj *const object = pdf_lookup_page_obj(ctx, pdf, at);
+    pdf_obj *const content = pdf_keep_obj(ctx, pdf_dict_get(ctx, object, PDF_NAME(Contents))),
+                   *const resources = pdf_keep_obj(ctx, pdf_dict_get(ctx, object, PDF_NAME(Resources)));
+    fz_pixmap *before = nullptr, *after = nullptr;
+    fz_page *page = nullptr;
+    bool same = false;
+    fz_var(before);
+    fz_var(after);
+    fz_var(page);
+    fz_var(same);
+    fz_try(ctx)
+    {
+        before = newLook(ctx, pdf, at);
+        // Another page may show the other part of it.
+        if (pdf_is_stream(ctx, content))
+            pdf_array_push(ctx, pdf_dict_put_array(ctx, object, PDF_NAME(Contents), 1), content);
+        page = fz_load_page(ctx, &pdf->super, at);
+        Page place = {};
+        pdf_page_transform(ctx, pdf_page_from_fz_page(ctx, page), nullptr, &place.toShown);
+        place.letters = letters;
+        pdf_filter_options options = {};
+        options.opaque = &place;
+        options.text_filter = isTextBeyond;
+        options.instance_forms = options.sanitize = 1;
+        pdf_filter_page_contents(ctx, pdf, pdf_page_from_fz_page(ctx, page), &options);
+        after = newLook(ctx, pdf, at);
+        same = looksSame(before, after);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_page(ctx, page);
+        fz_drop_pixmap(ctx, before);
+        fz_drop_pixmap(ctx, after);
+    }
+    fz_catch(ctx) fz_warn(ctx, "text stays beyond an edge: %s", fz_caught_message(ctx));
+    fz_try(ctx)
+    {
+        if (!same) {
+            pdf_dict_put(ctx, object, PDF_NAME(Contents), content);
+            pdf_dict_put(ctx, object, PDF_NAME(Resources), resources);
+        }
+    }
+    fz_always(ctx)
+    {
+        pdf_drop_obj(ctx, resources);
+        pdf_drop_obj(ctx, content);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void lookAtPage(fz_context *ctx, pdf_document *pdf, int at, bool whole, Edges *edges)
+{
+    edges->letters.clear();
+    fz_try(ctx)
+    {
+        kw_with(ctx, fz_load_page(ctx, &pdf->super, at), fz_drop_page,
+            [=](fz_page *page) { look(ctx, page, edges); });
+        if (!edges->uses.empty())
+            addParts(ctx, pdf, pdf_lookup_page_obj(ctx, pdf, at), whole, edges);
+    }
+    fz_always(ctx)
+    {
+        for (const Use &use : edges->uses)
+            fz_drop_image(ctx, use.picture);
+        edges->uses.clear();
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    if (!edges->letters.empty())
+        cutText(ctx, pdf, at, &edges->letters);
+}
+
+void cutEdges(fz_context *ctx, pdf_document *pdf, int first, int count, bool whole, Edges *edges)
+{
+    for (int page = first; page < first + count; ++page)
+        if (!whole || kw_pdf_may_reach_far(ctx, pdf_lookup_page_obj(ctx, pdf, page)))
+            lookAtPage(ctx, pdf, page, whole, edges);
+    cutPictures(ctx, pdf, edges);
+}
+
+} // namespace
+
+bool kw_pdf_may_reach_far(fz_context *ctx, pdf_obj *page)
+{
+    return pdf_dict_get_inheritable(ctx, page, PDF_NAME(CropBox))
+        || pdf_dict_get(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(Resources)), PDF_NAME(XObject));
+}
+
+void kw_pdf_cut_edges(fz_context *ctx, pdf_document *pdf, int first, int count, bool whole)
+{
+    kw_with_new<Edges>(ctx, [=](Edges *edges) { cutEdges(ctx, pdf, first, count, whole, edges); });
+}
+
+bool kw_draws_beyond_edge(fz_context *ctx, fz_page *page)
+{
+    return kw_with_new<Edges>(ctx, [=](Edges *edges) {
+        bool beyond = false;
+        fz_var(beyond);
+        fz_try(ctx)
+        {
+            look(ctx, page, edges);
+            beyond = !edges->letters.empty();
+            for (const Use &use : edges->uses)
+                beyond = beyond
+                    || (!fz_is_empty_rect(use.seen)
+                        && !kw_is_seen_whole(use.picture->w, use.picture->h, { use.seen }));
+        }
+        fz_always(ctx)
+        {
+            for (const Use &use : edges->uses)
+                fz_drop_image(ctx, use.picture);
+        }
+        fz_catch(ctx) fz_rethrow(ctx);
+        return beyond;
+    });
+}
+
+void kw_pdf_cut_sheets(fz_context *ctx, const char *path, bool partial)
+{
+    kw_with(ctx, pdf_open_document(ctx, path), pdf_drop_document, [=](pdf_document *pdf) {
+        const int count = pdf_count_pages(ctx, pdf);
+        kw_with_new<Edges>(ctx, [=](Edges *edges) {
+            edges->sheets = true;
+            cutEdges(ctx, pdf, 0, count, !partial, edges);
+        });
+        if (partial)
+            kw_pdf_cut_fonts(ctx, pdf, 0, count);
+        if (pdf_has_unsaved_changes(ctx, pdf))
+            kw_pdf_write_anew(ctx, pdf, path);
+    });
+}

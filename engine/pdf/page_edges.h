@@ -1,0 +1,20 @@
+// Pages may draw beyond their edge: one half of a sheet that was scanned as a whole, a long picture on
+// several pages, a photo of which a part was cropped away. Nobody sees it there, and everybody who gets the
+// page has it.
+#ifndef ENGINE_PDF_PAGE_EDGES_H
+#define ENGINE_PDF_PAGE_EDGES_H
+
+#include "engine/fitz/mupdf.h"
+
+// Takes that from pages (from 0) that share no pictures with others. They look as before. It may raise.
+// `whole`: all pages came along, as they were; then only those are looked at that may reach so far.
+void kw_pdf_cut_edges(fz_context *ctx, pdf_document *pdf, int first, int count, bool whole);
+// Whether the page was cropped, or draws more than text.
+bool kw_pdf_may_reach_far(fz_context *ctx, pdf_obj *page);
+// Whether the page, of whatever document, draws a letter or a part of a picture where nobody sees it.
+bool kw_draws_beyond_edge(fz_context *ctx, fz_page *page);
+// Takes it from a finished file of sheets of paper, where windows are cut for the pages: text beside these
+// goes, too. With `partial`, also the letters of pages that were not printed. It may raise.
+void kw_pdf_cut_sheets(fz_context *ctx, const char *path, bool partial);
+
+#endif

@@ -1,0 +1,243 @@
+// Small files that would take for ever, or all memory: a few lines that lead to each other, or announce much.
+#include "engine/mupdf/time_limit.h"
+#include "tests/engine/pdf_file.h"
+#include "tests/engine/table_test.h"
+
+#include <ctime>
+#include <functional>
+
+namespace {
+
+class Budget : public TableTest {
+protected:
+    // Of this thread, in seconds.
+    static double time()
+    {
+        timespec now;
+        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
+        return double(now.tv_sec) + double(now.tv_nsec) / 1e9;
+    }
+    static int64_t mostMemory() // since it was asked last; in megabytes
+    {
+        std::ifstream status("/proc/self/status");
+        std::string line;
+        while (std::getline(status, line) && line.compare(0, 6, "VmHWM:") != 0) { }
+        std::ofstream("/proc/self/clear_refs") << 5;
+        return atoll(line.c_str() + 6) >> 10;
+    }
+    // All that a window and a script ask of a document.
+    void useAll(const std::string &name)
+    {
+        kwpw_document *file = nullptr;
+        if (ops->open_document(name.c_str(), &file, 0) != KWPW_OK)
+            return;
+        ops->judge_seals(file, 1);
+        ops->get_sign_list(file);
+        ops->outline_first(file);
+        if (kwpw_page *page = ops->load_page(file, 1)) {
+            kwpw_pixmap *pixels = nullptr;
+            if (ops->get_page_pixmap(page, &pixels) == KWPW_OK)
+                ops->drop_pixmap(file, pixels);
+            kwpw_text *text = nullptr;
+            if (ops->page_load_text(page, &text) == KWPW_OK) {
+                ops->search_drop_hits(file, ops->search_text(file, text, "xyz", 0, 0, 0));
+                ops->page_drop_text(page, text);
+            }
+            ops->drop_page(page);
+        }
+        const bool package = name.back() == 'd';
+        const std::string other = testFolder() + (package ? "/other.pdf" : "/other.ofd"),
+                          same = testFolder() + (package ? "/same.ofd" : "/same.pdf");
+        ops->document_convert_range(file, other.c_str(), package ? "pdf" : "ofd", 1, "", 0);
+        ops->copy_pages_to(file, "1", 1);
+        ops->save_document_as(file, same.c_str());
+        ops->close_document(file);
+    }
+};
+
+// A page with this content and these resources, and more objects from number 5 on.
+std::string pdfWith(const std::string &content, const std::string &resources,
+    const std::vector<std::string> &objects, const std::string &entries = "", const std::string &root = "")
+{
+    std::map<int, std::string> all = { { 1, "<</Type/Catalog/Pages 2 0 R" + root + ">>" },
+        { 3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + resources + ">>" + entries + ">>" },
+        { 4, pdfStream("", content) } };
+    for (size_t i = 0; i < objects.size(); ++i)
+        all[int(i) + 5] = objects[i];
+    return revisedPdf(readFile(PdfFile({ "1 g" }, 210, 297).name), all);
+}
+
+std::string repeated(const std::string &text, int count)
+{
+    std::string all;
+    for (int i = 0; i < count; ++i)
+        all += text;
+    return all;
+}
+
+// Ten ways to each of the next ones, and so on.
+std::vector<std::string> tree(
+    const std::string &entry, const std::function<std::string(const std::string &)> &made)
+{
+    std::vector<std::string> objects;
+    for (int i = 0; i < 20; ++i)
+        objects.push_back(
+            made(i < 19 ? "/" + entry + "[" + repeated(std::to_string(i + 6) + " 0 R ", 10) + "]" : ""));
+    return objects;
+}
+
+std::string patternPdf(const std::string &matrix, const std::string &step, const std::string &box)
+{
+    return pdfWith("/Pattern cs /P scn 0 0 600 900 re f", "/Pattern<</P 5 0 R>>",
+        { pdfStream("/PatternType 1/PaintType 1/TilingType 1/Resources<<>>/BBox[0 0 " + box + "]/Matrix["
+                + matrix + "]/XStep " + step + "/YStep " + step,
+            "1 0 0 rg 0 0 1 1 re f") });
+}
+
+std::string patternPackage(const std::string &size, const std::string &matrix)
+{
+    return PackageBuilder()
+        .page("<ofd:PathObject ID=\"5\" Boundary=\"0 0 210 297\" Fill=\"true\"><ofd:FillColor><ofd:Pattern "
+              "Width=\""
+            + size + "\" Height=\"" + size + "\" CTM=\"" + matrix
+            + "\"><ofd:CellContent><ofd:PathObject ID=\"6\" Boundary=\"0 0 1 1\" Fill=\"true\">"
+              "<ofd:AbbreviatedData>M 0 0 L 1 0 L 1 1 C</ofd:AbbreviatedData></ofd:PathObject>"
+              "</ofd:CellContent></ofd:Pattern></ofd:FillColor><ofd:AbbreviatedData>M 0 0 L 210 0 L 210 297 C"
+              "</ofd:AbbreviatedData></ofd:PathObject>")
+        .bytes();
+}
+
+} // namespace
+
+TEST_F(Budget, NoSmallFileTakesLongOrMuchMemory)
+{
+    std::vector<std::string> forms, options;
+    for (int i = 5; i < 25; ++i)
+        forms.push_back(pdfStream("/Type/XObject/Subtype/Form/BBox[0 0 600 900]/Resources<</XObject<</X "
+                + std::to_string(i + 1) + " 0 R>>>>",
+            repeated("/X Do ", 10)));
+    std::string choices;
+    for (int i = 0; i < 30000; ++i)
+        choices += "(" + std::to_string(i) + ")";
+    std::string bitmap("BM\x99\0\0\0\0\0\0\0\x36\0\0\0\x28\0\0\0\x30\x75\0\0\x30\x75\0\0\1\0\x18\0", 30);
+    bitmap.resize(153); // 30000 x 30000 pixels
+
+    const struct {
+        const char *name;
+        std::string bytes;
+    } files[] = {
+        { "forms.pdf", pdfWith("/X Do", "/XObject<</X 5 0 R>>", forms) },
+        { "fields.pdf",
+            pdfWith("", "",
+                tree("Kids", [](const std::string &kids) { return "<</FT/Tx/T(a)" + kids + ">>"; }), "",
+                "/AcroForm<</Fields[5 0 R]>>") },
+        { "names.pdf",
+            pdfWith("", "", tree("Kids", [](const std::string &kids) { return "<<" + kids + ">>"; }), "",
+                "/Names<</Dests 5 0 R/EmbeddedFiles 5 0 R>>/PageLabels 5 0 R/StructTreeRoot 5 0 R") },
+        { "choices.pdf",
+            pdfWith("", "",
+                { "<</Type/Annot/Subtype/Widget/FT/Ch/T(l)/Rect[50 50 300 800]/F 4/DA(/Helv 10 Tf 0 g)/Opt["
+                    + choices + "]>>" },
+                "/Annots[5 0 R]", "/AcroForm<</Fields[5 0 R]/DR<<>>>>") },
+        { "shades.pdf",
+            pdfWith(repeated("/S sh ", 3000),
+                "/Shading<</S<</ShadingType 1/ColorSpace/DeviceRGB/Domain[0 600 0 900]/Function 5 0 R>>>>",
+                { pdfStream("/FunctionType 4/Domain[0 600 0 900]/Range[0 1 0 1 0 1]", "{ 0 }") }) },
+        { "picture.pdf",
+            pdfWith("600 0 0 900 0 0 cm /I Do", "/XObject<</I 5 0 R>>",
+                { pdfStream(
+                    "/Subtype/Image/Width 200000/Height 200000/ColorSpace/DeviceCMYK/BitsPerComponent 8"
+                    "/Filter/FlateDecode",
+                    packed(std::string(1000, '\0'))) }) },
+        { "hairs.pdf", patternPdf("0.00001 .1 0 1 0 0", "2", "2 2") },
+        { "steps.pdf", patternPdf("1 0 0 1 0 0", "0.05", "1000 1000") },
+        { "line.ofd", // from the right, with words from the left that stand in the file the other way round
+            PackageBuilder()
+                .page("<ofd:TextObject ID=\"5\" Boundary=\"0 0 210 297\" Font=\"1\" "
+                      "Size=\"0.001\"><ofd:TextCode "
+                      "X=\"200\" Y=\"50\" DeltaX=\"g 200002 -0.001\">א"
+                    + repeated("a ", 100000) + "א</ofd:TextCode></ofd:TextObject>")
+                .bytes() },
+        { "cells.ofd", patternPackage("0.000001", "1 0 0 1 0 0") },
+        { "shear.ofd", patternPackage("5", "0.00001 0.1 0 1 0 0") },
+        { "bitmap.bmp", bitmap },
+    };
+    for (const auto &file : files) {
+        ASSERT_LT(file.bytes.size(), size_t(1) << 20);
+        const std::string name = writeFile(file.name, file.bytes);
+        mostMemory();
+        const int64_t memory = mostMemory();
+        const double begin = time();
+        const kw_budget before = kw_open_budget(nullptr, 0.2);
+        useAll(name);
+        kw_close_budget(before);
+        EXPECT_LT(time() - begin, 2) << file.name;
+        EXPECT_LT(mostMemory() - memory, 1000) << file.name;
+    }
+}
+
+// Many pages take as long as they take, and a large file may.
+TEST_F(Budget, GrowsWithWhatThereIs)
+{
+    const auto work = [](double seconds) { // whether it came to its end
+        const double end = time() + seconds;
+        try {
+            while (time() < end)
+                kw_spend(100);
+        } catch (const std::bad_alloc &) {
+            return false;
+        }
+        return true;
+    };
+    const kw_budget before = kw_open_budget(nullptr, 0.3);
+    for (int i = 0; i < 20; ++i) {
+        kw_begin_part();
+        EXPECT_TRUE(work(0.03)) << i;
+    }
+    EXPECT_FALSE(work(0.5));
+    kw_read_file_of(20 << 20);
+    EXPECT_TRUE(work(0.5));
+    kw_close_budget(before);
+}
+
+// In black and white, of A0: what is written is read again as it was, or is a failure.
+TEST_F(Budget, LargePlansCanBeReadAfterTheirConversion)
+{
+    open(writeFile("plan.pdf",
+        pdfWith("600 0 0 900 0 0 cm /I Do", "/XObject<</I 5 0 R>>",
+            { pdfStream("/Subtype/Image/Width 16000/Height 22600/ColorSpace/DeviceGray/BitsPerComponent 1"
+                        "/Filter/FlateDecode",
+                packed(std::string(2000 * 22600, '\0'))) })));
+    const std::string plan = testFolder() + "/plan.ofd";
+    ASSERT_EQ(ops->document_convert_range(doc, plan.c_str(), "ofd", 1, "", 0), KWPW_OK);
+    open(plan);
+    kwpw_page *page = ops->load_page(doc, 1);
+    EXPECT_EQ(colour(page, 400, 500), "000000");
+    ops->drop_page(page);
+}
+
+TEST_F(Budget, ErrorsOfCppDestroyWhatTheyPass)
+{
+    const TestContext ctx;
+    std::string order;
+    struct Note {
+        std::string *order;
+        ~Note() { *order += "destroyed "; }
+    };
+    kw_costs costs = { ctx, 0, 0 };
+    const kw_budget before = kw_open_budget(&costs, 0);
+    fz_try(ctx)
+    {
+        const auto ask = [&] {
+            const Note note = { &order };
+            for (int i = 0; i < 1000000000; ++i)
+                kw_spend();
+        };
+        ask();
+        order += "went on ";
+    }
+    fz_always(ctx) order += "put right ";
+    fz_catch(ctx) order += "caught";
+    kw_close_budget(before);
+    EXPECT_EQ(order, "destroyed put right caught");
+}

@@ -1,0 +1,179 @@
+// What leaves a document has what its pages show, and nothing else.
+#include "engine/convert/read_back.h"
+#include "engine/pdf/make_pdf.h"
+#include "tests/engine/file_content.h"
+#include "tests/engine/pdf_file.h"
+#include "tests/engine/table_test.h"
+
+#include <functional>
+
+namespace {
+
+const std::string font = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+
+std::string repeated(const std::string &word, size_t length)
+{
+    std::string all;
+    while (all.size() < length)
+        all += word;
+    return all.substr(0, length);
+}
+
+class Copies : public TableTest {
+protected:
+    std::string out(const char *suffix) const { return testFolder() + "/copy." + suffix; }
+    void print(const std::string &source, const std::string &target, float side)
+    {
+        open(source);
+        const float page[4] = { 0, 0, side * 96 / 72, side * 96 / 72 },
+                    place[4] = { 9, 9, 9 + side, 9 + side };
+        kwpw_sheets *sheets = ops->new_sheets(doc, target.c_str());
+        EXPECT_EQ(ops->sheets_begin(sheets, 400, 400), KWPW_OK);
+        EXPECT_EQ(ops->sheets_add_page(sheets, 1, 0, page, place, 0x307, 96), KWPW_OK);
+        EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
+    }
+};
+
+} // namespace
+
+// The left half of a picture, and a text beside it, stand beyond the edge: on another page, perhaps.
+TEST_F(Copies, EndAtTheEdgeOfThePage)
+{
+    std::string pixels;
+    for (int row = 0; row < 60; ++row)
+        pixels += repeated("secret", 60) + repeated("public", 60);
+    const std::string source = writeFile("wide.pdf",
+        revisedPdf(readFile(PdfFile({ "" }, 25.4, 25.4).name),
+            { { 3,
+                  "<</Type/Page/Parent 2 0 R/MediaBox[0 0 60 60]/Contents 4 0 R/Resources<<" + font
+                      + "/XObject<</I 5 0 R>>>>>>" },
+                { 4,
+                    pdfStream("",
+                        "q 120 0 0 60 -60 0 cm /I Do Q BT /F 9 Tf -50 30 Td (secret) Tj 55 0 Td (seen) Tj "
+                        "ET") },
+                { 5,
+                    pdfStream("/Subtype/Image/Width 120/Height 60/BitsPerComponent 8/ColorSpace/DeviceGray",
+                        pixels) } }));
+    open(source);
+    kwpw_page *page = ops->load_page(doc, 1);
+    const std::string before = colour(page, 5, 5);
+    ops->drop_page(page);
+    ASSERT_NE(contentOf(source).find("secret"), std::string::npos);
+    const std::string pdf = out("pdf"), ofd = out("ofd"), back = testFolder() + "/back.pdf",
+                      sheet = testFolder() + "/sheet.pdf";
+    ASSERT_EQ(ops->document_convert(doc, pdf.c_str(), "pdf", 1), KWPW_OK);
+    ASSERT_EQ(ops->document_convert(doc, ofd.c_str(), "ofd", 1), KWPW_OK);
+    ASSERT_EQ(ops->document_convert_file(ofd.c_str(), back.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    print(source, sheet, 60);
+    for (const std::string &file : { pdf, back, sheet }) {
+        const std::string content = contentOf(file);
+        EXPECT_EQ(content.find("secret"), content.npos) << file;
+        EXPECT_TRUE(file == back || content.find("publicpublic") != content.npos)
+            << file; // it numbers colours
+    }
+    open(pdf);
+    page = ops->load_page(doc, 1);
+    EXPECT_EQ(colour(page, 5, 5), before);
+    ops->drop_page(page);
+}
+
+// The second page shows no mask, and hides the word in a field, a list and on a layer.
+TEST_F(Copies, WithMasksHideNothingElsewhere)
+{
+    open(writeFile("hides.pdf",
+        revisedPdf(readFile(PdfFile({ "", "" }, 50, 50,
+                       "/OCProperties<</OCGs[20 0 R]/D<</OFF[20 0 R]>>>>/AcroForm<</Fields[21 0 R 22 0 R]>>")
+                                .name),
+            { { 3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[23 0 R]/Resources<<" + font + ">>>>" },
+                { 4, pdfStream("", "BT /F 9 Tf 9 100 Td (secret) Tj ET") },
+                { 5,
+                    "<</Type/Page/Parent 2 0 R/Contents 6 0 R/Annots[21 0 R 22 0 R]/Resources<<" + font
+                        + "/Properties<</L 20 0 R>>>>>>" },
+                { 6,
+                    pdfStream("",
+                        "BT /F 9 Tf 9 100 Td (shown) Tj /OC/L BDC (secret) Tj EMC 0 -30 Td (behind) Tj ET") },
+                { 20, "<</Type/OCG/Name(Notes)>>" },
+                { 21, "<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/V(secret)/F 2/Rect[9 9 50 20]>>" },
+                { 22,
+                    "<</Type/Annot/Subtype/Widget/FT/Ch/Ff 131072/T(b)/V(open)/Opt[(open)(secret)]/F 4"
+                    "/Rect[60 9 99 20]/DA(/F 9 Tf)>>" },
+                { 23,
+                    "<</Type/Annot/Subtype/Square/Rect[5 95 60 115]/F 4/KWAnnot(RectMask)/IC[1 1 1]>>" } })));
+    ASSERT_EQ(ops->document_convert(doc, out("pdf").c_str(), "pdf", 1), KWPW_OK);
+    const std::string content = contentOf(out("pdf"));
+    EXPECT_EQ(content.find("secret"), content.npos);
+    EXPECT_NE(content.find("open"), content.npos);
+    ASSERT_EQ(ops->document_convert_file(out("pdf").c_str(), out("txt").c_str(), "", "txt", 1, nullptr, 0),
+        KWPW_OK);
+    for (const char *word : { "shown", "behind" })
+        EXPECT_NE(readFile(out("txt")).find(word), std::string::npos) << word;
+}
+
+// Whatever the file is: a title, a part of a package, or the order of a font's letters.
+TEST_F(Copies, AreReadBack)
+{
+    const TestContext ctx;
+    const kw_secrets secrets = { U"王建国", U"zimmermannkarl" };
+    const auto isRefused = [&](const std::string &file) {
+        const std::string bytes = readFile(file);
+        fz_buffer *const buffer = fz_new_buffer_from_copied_data(
+            ctx, reinterpret_cast<const unsigned char *>(bytes.data()), bytes.size());
+        fz_stream *const stream = fz_open_buffer(ctx, buffer);
+        bool refused = false;
+        fz_var(refused);
+        fz_try(ctx) kw_read_back(ctx, stream, secrets);
+        fz_catch(ctx) refused = true;
+        fz_drop_stream(ctx, stream);
+        fz_drop_buffer(ctx, buffer);
+        return refused;
+    };
+    const auto titled = [](const std::string &title) {
+        PackageBuilder package;
+        package.page(
+            "<ofd:TextObject ID=\"9\" Boundary=\"5 5 40 10\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"6\">"
+            + title + "</ofd:TextCode></ofd:TextObject>");
+        return package.file("titled.ofd");
+    };
+    const auto named = [](const std::string &title) {
+        return writeFile("named.pdf",
+            revisedPdf(readFile(PdfFile({ "1 g" }, 9, 9).name), { { 9, "<</Title(" + title + ")>>" } }));
+    };
+    EXPECT_TRUE(isRefused(titled("王建</ofd:TextCode><ofd:TextCode X=\"9\" Y=\"6\">国")));
+    EXPECT_TRUE(isRefused(titled("Zimmermann, Karl")));
+    EXPECT_FALSE(isRefused(titled("国王")));
+    EXPECT_TRUE(isRefused(named("To Zimmermann (Karl)")));
+    EXPECT_FALSE(isRefused(named("To Karl")));
+    EXPECT_TRUE(isRefused(writeFile("plain.txt", "一 王建国")));
+}
+
+TEST_F(Copies, KeepTheirBansAndTheirPeriod)
+{
+    const std::string source = testFolder() + "/strict.ofd", joined = testFolder() + "/joined.ofd";
+    PackageBuilder package;
+    package.page("");
+    open(package.file("open.ofd"));
+    const std::string own = testFolder() + "/own.ofd";
+    ASSERT_EQ(ops->save_document_as(doc, own.c_str()), KWPW_OK);
+    EXPECT_EQ(ops->set_perm_print(doc, 0, 0), KWPW_OK);
+    EXPECT_EQ(ops->set_perm_valid_end(doc, "2099-12-31", 1), KWPW_OK);
+    ASSERT_EQ(ops->save_document_as(doc, source.c_str()), KWPW_OK);
+    const std::string files = own + '\0' + source + '\0';
+    ASSERT_EQ(
+        ops->document_convert_files(joined.c_str(), "ofd", "", files.data(), int(files.size())), KWPW_OK);
+    ASSERT_EQ(
+        ops->document_convert_file(source.c_str(), out("pdf").c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    open(own);
+    ASSERT_EQ(ops->insert_page_from_file(doc, source.c_str(), nullptr, 1), KWPW_OK);
+    const std::string grown = testFolder() + "/grown.ofd";
+    ASSERT_EQ(ops->save_document_as(doc, grown.c_str()), KWPW_OK);
+    for (const std::string &file : { joined, grown, out("pdf") }) {
+        open(file);
+        EXPECT_EQ(ops->get_perm_print(doc), 0) << file;
+        char end[32] = "";
+        ops->get_perm_valid_end(doc, end, sizeof end - 1);
+        EXPECT_STREQ(end, file == out("pdf") ? "" : "2099-12-31") << file;
+    }
+    kwpw_page *page = ops->load_page(doc, 1); // it only forbids
+    EXPECT_NE(colour(page, 5, 5), "");
+    ops->drop_page(page);
+}
