@@ -47,10 +47,19 @@ std::string looksOf(kwpw_document *doc, bool on_paper = false)
     std::string all;
     for (int y = 20; y < 300; y += 30)
         for (int x = 20; x < 300; x += 30)
-            all += char('0' + (pixels->samples[y * pixels->stride + x * pixels->n] + 17) / 28);
+            all += char(pixels->samples[y * pixels->stride + x * pixels->n]);
     kwpw_drop_pixmap(doc, pixmap);
     kwpw_drop_page(page);
     return all;
+}
+
+// Of the place where they differ most.
+int difference(const std::string &a, const std::string &b)
+{
+    int most = a.size() == b.size() ? 0 : 256;
+    for (size_t i = 0; i < a.size() && most < 256; ++i)
+        most = std::max(most, std::abs(int((unsigned char)a[i]) - int((unsigned char)b[i])));
+    return most;
 }
 
 // A page of 210 by 297 mm, whose upper left corner counts.
@@ -186,8 +195,8 @@ TEST(Plain, PagesStandBelowOurSeals)
         const std::string sealed = document.save("sealed.pdf");
         EXPECT_EQ(countOdd(sealed), std::make_pair(0, 0)) << each.what;
         EXPECT_EQ(document.verify(provider), "0") << each.what;
-        EXPECT_EQ(looksOf(document), looksOf(Signed(each.path))) << each.what;
-        EXPECT_EQ(looksOf(document, true), looksOf(document)) << each.what;
+        EXPECT_LE(difference(looksOf(document), looksOf(Signed(each.path))), 9) << each.what;
+        EXPECT_LE(difference(looksOf(document, true), looksOf(document)), 9) << each.what;
     }
 }
 
