@@ -220,6 +220,16 @@ std::string kwpw_signed_damage(kwpw_document *doc)
     return textOf(once, KW_SEEN_LACK);
 }
 
+void kwpw_hand_on_damage(kwpw_document *doc, kwpw_document *copy)
+{
+    if (doc == copy)
+        return;
+    look(doc);
+    add(doc->damage.found, &copy->damage.found);
+    add(doc->damage.seen, &copy->damage.seen);
+    copy->damage.torn |= doc->damage.torn;
+}
+
 void kwpw_note_damage(kwpw_document *doc, const kw_loss &found)
 {
     follow(doc);

@@ -20,6 +20,8 @@ kwpw_result kwpw_tell_damage(kwpw_document *doc, const std::vector<int> &pages, 
 // For who takes pages over into a document that can be sealed afterwards: KWPW_OK, or fails with what one of
 // them lacks.
 kwpw_result kwpw_refuse_pages(kwpw_document *from, const std::vector<int> &pages);
+// To a copy that was written of it: that one is in order, but lacks the same.
+void kwpw_hand_on_damage(kwpw_document *doc, kwpw_document *copy);
 // For who has met more of it.
 void kwpw_note_damage(kwpw_document *doc, const kw_loss &found);
 
