@@ -91,6 +91,9 @@ KW_EXPORT void watchProgress(KWProgress *progress);
 // Why this thread's last operation from file to file failed, for users; empty when it is not known.
 KW_EXPORT QString lastFileFailure();
 
+// What its source lacked, for users: the file was made all the same. Hosts get this for a failure.
+KW_EXPORT QString lastFileDamage();
+
 // Makes the one manager on first use; always 0.
 extern "C" KW_EXPORT int KW_CreateDocInstane(void **out, IKWGlobalManager *global);
 // Closes all documents and unloads the engine; always 0.

@@ -109,11 +109,12 @@ public:
     virtual bool copyPage(int from, int to) = 0;
     // margins: left, top, right, bottom; all -1 keeps them
     virtual bool clipPage(int page, const QRectF &margins, QSizeF size) = 0;
-    // The suffix names the format. On any thread; the reason of a failure is for the user.
+    // The suffix names the format. On any thread. For the user the reason of a failure, or what a damaged
+    // document lacks that was written all the same.
     virtual bool exportToFile(const QString &path, const QString &pages, QString *reason = nullptr,
         const QVector<stDispMask> &masks = {})
         = 0;
-    // The pictures on its pages, but for seals, as files.
+    // The pictures on its pages, but for seals, as files. The reason as above.
     virtual bool exportPictures(const QString &folder, const QString &pages, QString *reason) = 0;
     virtual int pageNoToId(int page) = 0;
     virtual int pageIdToNo(int id) = 0;

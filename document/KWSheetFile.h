@@ -7,6 +7,7 @@
 #include "document/DocumentRecords.h"
 
 #include <QSizeF>
+#include <QString>
 
 class IKWDocument;
 class KWDocument;
@@ -30,10 +31,12 @@ public:
     // over; pictures get params.dpiX dots per inch.
     bool addPage(int page, const KWPrintPageParams &params, const QRectF &place);
     bool finish();
+    QString damage() const { return m_damage; } // what these pages lack, once it is finished
 
 private:
     KWDocument *m_document;
     kwpw_sheets *m_sheets = nullptr;
+    QString m_damage;
 };
 
 #endif

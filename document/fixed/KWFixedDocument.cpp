@@ -105,14 +105,16 @@ void KWFixedDocument::learnDamage()
     const QString text = QString::fromUtf8(kwEngine()->document_get_damage(d->handle()));
     {
         const std::lock_guard<std::mutex> lock(m_boxLock);
-        if (text == std::exchange(m_newDamage, text))
+        if (text == std::exchange(m_damage, text))
             return;
     }
-    const auto tell = [this, text] {
-        m_damage = text;
-        emit damageFound();
-    };
-    QMetaObject::invokeMethod(this, tell, Qt::AutoConnection);
+    QMetaObject::invokeMethod(this, &KWFixedDocument::damageFound, Qt::AutoConnection);
+}
+
+QString KWFixedDocument::damage()
+{
+    const std::lock_guard<std::mutex> lock(m_boxLock);
+    return m_damage;
 }
 
 bool KWFixedDocument::isOvertaken() { return kwEngine()->document_is_overtaken(d->handle()); }
@@ -167,7 +169,7 @@ bool KWFixedDocument::importPages(const std::function<kwpw_result()> &change, in
     const QPointer<QObject> alive(this);
     KWProgress progress;
     bool done = false;
-    QString unreadable, closed;
+    QString unreadable, closed, damaged;
     int added = 0;
     const auto newNumber = [&](int n) { return n >= position ? n + added : n; };
     const auto steps = [&] {
@@ -177,6 +179,8 @@ bool KWFixedDocument::importPages(const std::function<kwpw_result()> &change, in
         done = result == KWPW_OK;
         if (result == KWPW_PAGE_UNREADABLE)
             unreadable = takeText(kwEngine()->error_message(d->handle(), result));
+        if (result == KWPW_DAMAGED)
+            damaged = takeText(kwEngine()->error_message(d->handle(), result));
         if (result == KWPW_CLOSED)
             closed = takeText(kwEngine()->error_message(d->handle(), result));
         added = done ? kwEngine()->count_pages(d->handle()) - before : 0;
@@ -187,7 +191,9 @@ bool KWFixedDocument::importPages(const std::function<kwpw_result()> &change, in
     if (alive && !done)
         m_lastError = progress.stopped ? QStringLiteral("已停止导入")
             : !closed.isEmpty()        ? closed
-            : !unreadable.isEmpty()    ? QStringLiteral("所选文件的") + unreadable
+            : !damaged.isEmpty()
+            ? QStringLiteral("所选文件的%1。请先打开它，修复并另存为新的文件").arg(damaged)
+            : !unreadable.isEmpty() ? QStringLiteral("所选文件的") + unreadable
                                     : QStringLiteral("文件无法读取、已加密或没有所选的页面");
     if (!alive || !finishEdit(done, newNumber))
         return false;

@@ -129,7 +129,7 @@ public:
 
     // _Url
     QByteArray urlContent() override;
-    QString damage() override { return m_damage; }
+    QString damage() override;
     bool isArriving() override { return m_showsWhileLoading; }
     bool urlAppendData(const QByteArray &data) override;
     bool urlDownloadFinished() override;
@@ -191,7 +191,7 @@ private:
 
     QVector<QPair<Question, int>> m_known;
     int m_knownSignatures = -1, m_knownCover = -1;
-    QString m_damage, m_newDamage;                             // the latter behind m_boxLock
+    QString m_damage;                                          // behind m_boxLock
     std::mutex m_boxLock;                                      // pages are drawn on any thread
     std::map<std::pair<int, int>, QRect> m_knownBoxes;         // by page and kind
     std::atomic<int> m_judgedChanges{ 0 };                     // m_changes when the seals were last judged

@@ -187,6 +187,7 @@ QImage KWFixedDocument::printPage(int page, const KWPrintPageParams &params)
     judgeSeals();
     kwpw_pixmap *pixmap = kwEngine()->get_page_print_pixmap(d->handle(), page, int(params.rotation), rect,
         params.flags, params.dpiX, params.dpiY, params.scale * 100, blanks.constData(), blanks.size() / 4);
+    learnDamage();
     if (!pixmap)
         return QImage();
     image = takeImage(d->handle(), pixmap);

@@ -317,8 +317,7 @@ bool KWFixedDocument::exportPictures(const QString &folder, const QString &pages
             source, folder.toUtf8().constData(), pageList(shown).constData());
     };
     work(saving, [&] { done = !shown.isEmpty() && takeOut(write, &why); });
-    if (!done)
-        *reason = withReason(QStringLiteral("文档导出失败"), why);
+    *reason = done ? why : withReason(QStringLiteral("文档导出失败"), why);
     return done;
 }
 
@@ -338,8 +337,8 @@ bool KWFixedDocument::exportToFile(
     const QPointer<QObject> alive(this);
     QString why;
     work(saving, [&] { done = !shown.isEmpty() && exportPages(path, shown, masks, &why); });
-    const QString text = withReason(QStringLiteral("文档导出失败"), why);
-    if (!done && reason)
+    const QString text = done ? why : withReason(QStringLiteral("文档导出失败"), why);
+    if (reason)
         *reason = text;
     if (!done && alive && ownThread)
         m_lastError = text;
@@ -387,7 +386,8 @@ bool KWFixedDocument::convertPages(
     return takeOut(convert, reason, !masks.isEmpty());
 }
 
-// Without the reason when it is none that the user could know.
+// Without the reason when it is none that the user could know. Done, too, when the document is damaged: then
+// it says what is missing.
 bool KWFixedDocument::takeOut(
     const std::function<kwpw_result(kwpw_document *)> &operation, QString *reason, bool changes)
 {
@@ -420,7 +420,7 @@ bool KWFixedDocument::takeOut(
     }
     if (copy)
         kwEngine()->close_document(copy);
-    return result == KWPW_OK;
+    return result == KWPW_OK || result == KWPW_INCOMPLETE;
 }
 
 QString KWFixedDocument::uploadName()

@@ -38,16 +38,21 @@ QString lastFileFailure()
     return result == KWPW_OK ? QString() : failureReason(result, cause);
 }
 
+static thread_local QString fileDamage;
+
+QString lastFileDamage() { return fileDamage; }
+
 // Logs how an operation on two files ended.
 static bool finished(const char *name, const QString &source, const QString &target, kwpw_result result)
 {
     isForbidden = false; // not all operations ask
     const QString call = QStringLiteral("%1(%2,%3) ").arg(QLatin1String(name), source, target);
+    fileDamage = result == KWPW_INCOMPLETE ? lastFileFailure() : QString();
     if (result == KWPW_OK)
         KW_DEBUG(KWLogFileOperator, call + QStringLiteral("success"));
     else
         KW_INFO(KWLogFileOperator, call + QStringLiteral("fail: ") + lastFileFailure());
-    return result == KWPW_OK;
+    return result == KWPW_OK || result == KWPW_INCOMPLETE;
 }
 
 // Whoever names neither pages nor one document of a package gets all its documents.

@@ -66,7 +66,7 @@ void restDrawing()
 
 QString failureReason(kwpw_result result, const QString &cause)
 {
-    if (result == KWPW_PAGE_UNREADABLE || result == KWPW_DAMAGED)
+    if (result == KWPW_PAGE_UNREADABLE || result == KWPW_DAMAGED || result == KWPW_INCOMPLETE)
         return cause;
     if (result == KWPW_ENCRYPTED)
         return QStringLiteral("文档已加密，请先输入口令");

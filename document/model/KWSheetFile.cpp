@@ -33,5 +33,8 @@ bool KWSheetFile::finish()
 {
     kwpw_sheets *sheets = m_sheets;
     m_sheets = nullptr;
-    return sheets && kwEngine()->sheets_end(sheets, true) == KWPW_OK;
+    const kwpw_result result = sheets ? kwEngine()->sheets_end(sheets, true) : KWPW_FAILED;
+    if (result == KWPW_INCOMPLETE)
+        m_damage = QString::fromUtf8(kwEngine()->get_last_failure(nullptr));
+    return result == KWPW_OK || result == KWPW_INCOMPLETE;
 }

@@ -241,6 +241,24 @@ int64_t ofd_find_zip_data(
     return start;
 }
 
+bool ofd_is_misnamed(fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry)
+{
+    const std::string &name = entry->name;
+    const auto isPlain = [](char sign) { return sign > 0 && sign != '\\'; };
+    if (!archive->file || !std::all_of(name.begin(), name.end(), isPlain))
+        return false;
+    std::string local(LOCAL_SIZE + name.size(), '\0');
+    const auto bytes = reinterpret_cast<unsigned char *>(&local[0]);
+    bool other = false;
+    fz_var(other);
+    fz_try(ctx) other = kw_read_at(ctx, archive->file, entry->offset, bytes, local.size()) == local.size()
+        && kw_le32(bytes) == LOCAL_HEADER && kw_le16(bytes + 26) == name.size()
+        && strncasecmp(&local[LOCAL_SIZE], name.c_str(), name.size()) != 0
+        && std::find(local.begin() + LOCAL_SIZE, local.end(), '\\') == local.end();
+    fz_catch(ctx) fz_warn(ctx, "no name of %s can be read: %s", name.c_str(), fz_caught_message(ctx));
+    return other;
+}
+
 fz_buffer *ofd_read_zip_entry_raw(
     fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, int *method)
 {

@@ -68,6 +68,9 @@ const char *ofd_zip_entry_name(const ofd_zip_entry *entry);
 // Where the entry's bytes lie in the file, their method (0 stored, 8 deflated) and their number.
 int64_t ofd_find_zip_data(
     fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, int *method, size_t *length);
+// Whether some letters of its name are others there: a flipped bit. Programs differ in how they write names,
+// not in these. Never raises.
+bool ofd_is_misnamed(fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry);
 // The entry's bytes as the file has them.
 fz_buffer *ofd_read_zip_entry_raw(
     fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, int *method);

@@ -14,22 +14,31 @@ KW_REDIRECT(jpeg_std_error);
 
 static thread_local bool found;
 
+// Nothing more comes, and letters are missing. Honest programs leave out no more than the sum.
+static bool endsWithinBlock(z_streamp stream)
+{
+    const long outside = -65536;
+    return stream->avail_in == 0 && stream->avail_out > 0 && inflateMark(stream) != outside;
+}
+
 int __wrap_inflate(z_streamp stream, int flush)
 {
     const int result = __real_inflate(stream, flush);
-    found = found || result == Z_DATA_ERROR;
+    found = found || result == Z_DATA_ERROR || (result == Z_BUF_ERROR && endsWithinBlock(stream));
     return result;
 }
 
-// Stray bytes between the parts of a photo are nothing: many cameras write some.
+// Stray bytes between the parts of a photo are nothing: many cameras write some. Before a mark within its
+// lines, they are lines that made no sense.
 static void noteWarning(j_common_ptr jpeg, int level)
 {
     const int code = jpeg->err->msg_code;
+    const int mark = code == JWRN_EXTRANEOUS_DATA ? jpeg->err->msg_parm.i[1] : 0;
     jpeg->err->num_warnings += level < 0;
     found = found
         || (level < 0
             && (code == JWRN_HUFF_BAD_CODE || code == JWRN_ARITH_BAD_CODE || code == JWRN_MUST_RESYNC
-                || code == JWRN_HIT_MARKER));
+                || code == JWRN_HIT_MARKER || (mark >= JPEG_RST0 && mark <= JPEG_RST0 + 7)));
 }
 
 jpeg_error_mgr *__wrap_jpeg_std_error(jpeg_error_mgr *errors)

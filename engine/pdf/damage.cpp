@@ -5,6 +5,7 @@
 #include "engine/mupdf/document_state.h"
 #include "engine/mupdf/stored_streams.h"
 #include "engine/mupdf/wrong_sums.h"
+#include "engine/pdf/save.h"
 
 #include <algorithm>
 #include <string_view>
@@ -28,8 +29,8 @@ std::string bytesAt(fz_context *ctx, const pdf_document *pdf, int64_t begin, int
     return bytes;
 }
 
-// Whether objects stand behind the last words that a whole state of the file ends with.
-bool isCutOff(fz_context *ctx, const pdf_document *pdf)
+// Where the last whole state of the file ends, when objects stand behind it; else -1.
+int64_t findCutOff(fz_context *ctx, const pdf_document *pdf)
 {
     const int64_t piece = 1 << 16, overlap = 16, near = 1024; // where a table's place is looked for
     bool objects = false;
@@ -40,11 +41,47 @@ bool isCutOff(fz_context *ctx, const pdf_document *pdf)
         if (last == bytes.npos)
             last = bytes.rfind("trailer");
         objects = objects || bytes.find(" obj", last == bytes.npos ? 0 : last) != bytes.npos;
-        if (last != bytes.npos || !pdf->repair_attempted)
-            return last != bytes.npos && objects;
+        if (last != bytes.npos)
+            return objects ? begin + int64_t(last) : -1;
+        if (!pdf->repair_attempted)
+            return -1;
         end = begin ? begin + overlap : 0;
     }
-    return objects;
+    return objects ? 0 : -1;
+}
+
+// ---- lost sectors ----
+
+// Whether objects stand around what follows this text; it stays as it was where the text doesn't say.
+void followObjects(std::string_view text, bool *isAmongThem)
+{
+    const size_t object = text.rfind("endobj") + 1, stream = text.rfind("stream") + 1,
+                 end = text.rfind("%%EOF") + 1; // 0: none
+    if (object || stream || end)
+        *isAmongThem = object > std::max(stream, end);
+}
+
+// Whether a sector of a disk came back empty between objects. Within a stream, only who unpacks it can tell.
+bool lacksSector(fz_context *ctx, const pdf_document *pdf)
+{
+    const int64_t piece = 1 << 20;
+    const std::string nothing(512, '\0');
+    bool isAmongObjects = false;
+    for (int64_t begin = 0; begin < pdf->file_size; begin += piece) {
+        const std::string bytes = bytesAt(ctx, pdf, begin, std::min(begin + piece, pdf->file_size));
+        const std::string_view text = bytes;
+        size_t known = 0;
+        for (size_t at = 0; at + nothing.size() <= text.size(); at += nothing.size()) {
+            if (text[at] || text.substr(at, nothing.size()) != nothing)
+                continue;
+            followObjects(text.substr(known, at - known), &isAmongObjects);
+            known = at;
+            if (isAmongObjects)
+                return true;
+        }
+        followObjects(text.substr(known), &isAmongObjects);
+    }
+    return false;
 }
 
 // ---- what pages name ----
@@ -135,7 +172,8 @@ bool hasWrongSum(fz_context *ctx, pdf_document *pdf, int number)
     return kw_take_wrong_sum();
 }
 
-void findTornStreams(fz_context *ctx, Walk *walk, kw_losses *found)
+// Tells `each(stream)` of those that are torn.
+template <class Each> void forTornStreams(fz_context *ctx, Walk *walk, const Each &each)
 {
     size_t usual = 0;
     for (Stream &stream : walk->streams) {
@@ -152,12 +190,17 @@ void findTornStreams(fz_context *ctx, Walk *walk, kw_losses *found)
     walk->suspects = kw_pdf_find_unusual(walk->pdf->file, walk->texts, isUsual);
     while (usual < walk->streams.size())
         walk->suspects.push_back(usual++);
-    for (const size_t i : walk->suspects) {
-        const int page = walk->streams[i].page;
+    for (const size_t i : walk->suspects)
         if (hasWrongSum(ctx, walk->pdf, walk->streams[i].number))
-            found->push_back(
-                { KW_PAGES_LACK, "有内容已损坏", page ? kw_page_place(page) : std::string("文件结构") });
-    }
+            each(walk->streams[i]);
+}
+
+void findTornStreams(fz_context *ctx, Walk *walk, kw_losses *found)
+{
+    forTornStreams(ctx, walk, [=](const Stream &torn) {
+        found->push_back({ KW_PAGES_LACK, "有内容已损坏",
+            torn.page ? kw_page_place(torn.page) : std::string("文件结构") });
+    });
 }
 
 // The streams that hold other objects. MuPDF reads no further than to the last of these.
@@ -177,6 +220,35 @@ void findTornPacks(fz_context *ctx, pdf_document *pdf, kw_losses *found)
         }
         findTornStreams(ctx, walk, found);
     });
+}
+
+// With what can still be read.
+void packAnew(fz_context *ctx, pdf_document *pdf, int number)
+{
+    pdf_obj *stream = pdf_new_indirect(ctx, pdf, number, 0),
+            *filter = pdf_dict_get(ctx, stream, PDF_NAME(Filter));
+    if (pdf_is_array(ctx, filter) && pdf_array_len(ctx, filter) == 1)
+        filter = pdf_array_get(ctx, filter, 0);
+    fz_stream *content = nullptr;
+    fz_buffer *bytes = nullptr;
+    fz_var(content);
+    fz_var(bytes);
+    fz_try(ctx)
+    {
+        if (pdf_name_eq(ctx, filter, PDF_NAME(FlateDecode))) {
+            int isCut = 0;
+            content = pdf_open_stream(ctx, stream);
+            bytes = fz_read_best(ctx, content, 0, &isCut, 0);
+            kw_pdf_put_packed(ctx, pdf, stream, bytes);
+        }
+    }
+    fz_always(ctx)
+    {
+        fz_drop_buffer(ctx, bytes);
+        fz_drop_stream(ctx, content);
+        pdf_drop_obj(ctx, stream);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
 }
 
 void lookAt(fz_context *ctx, pdf_document *pdf, int first, int last, bool unpacks, kw_losses *found)
@@ -199,14 +271,39 @@ void lookAt(fz_context *ctx, pdf_document *pdf, int first, int last, bool unpack
 void kw_pdf_find_damage(fz_context *ctx, pdf_document *pdf, kw_damage_search search, kw_losses *found)
 {
     const bool unpacks = search == KW_ALL; // signatures cover every byte of the file
-    if (isCutOff(ctx, pdf))
+    if (findCutOff(ctx, pdf) >= 0)
         found->push_back({ KW_PAGES_LACK, "缺失，最后保存的内容可能已丢失", "文件末尾" });
+    if (unpacks && lacksSector(ctx, pdf))
+        found->push_back({ KW_PAGES_LACK, "有一段丢失", "文件" });
     findTornPacks(ctx, pdf, found);
     if (pdf->repair_attempted || unpacks)
         lookAt(ctx, pdf, 1, pdf_count_pages(ctx, pdf), unpacks, found);
 }
 
-void kw_pdf_find_page_damage(fz_context *ctx, pdf_document *pdf, int page, kw_losses *found)
+void kw_pdf_find_page_damage(fz_context *ctx, pdf_document *pdf, int first, int last, kw_losses *found)
 {
-    lookAt(ctx, pdf, page, page, true, found);
+    lookAt(ctx, pdf, first, last, true, found);
+}
+
+int64_t kw_pdf_find_whole_end(fz_context *ctx, const pdf_document *pdf)
+{
+    const int64_t table = findCutOff(ctx, pdf), longest = 64;
+    if (table <= 0)
+        return 0;
+    const std::string words = bytesAt(ctx, pdf, table, std::min(table + longest, pdf->file_size));
+    size_t end = words.find("%%EOF");
+    if (end == words.npos)
+        return 0;
+    end = words.find_first_not_of("\r\n", end + 5);
+    return table + int64_t(std::min(end, words.size()));
+}
+
+void kw_pdf_mend_torn_streams(fz_context *ctx, pdf_document *pdf)
+{
+    kw_with_new<Walk>(ctx, [=](Walk *walk) {
+        begin(ctx, pdf, walk);
+        for (walk->page = 1; walk->page <= pdf_count_pages(ctx, pdf); ++walk->page)
+            lacksSomething(ctx, walk, pdf_lookup_page_obj(ctx, pdf, walk->page - 1));
+        forTornStreams(ctx, walk, [=](const Stream &torn) { packAnew(ctx, pdf, torn.number); });
+    });
 }

@@ -8,6 +8,7 @@
 #include "engine/mupdf/document_state.h"
 #include "engine/pdf/asked_resources.h"
 #include "engine/pdf/cut_fonts.h"
+#include "engine/pdf/damage.h"
 #include "engine/pdf/lost_pages.h"
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/pages.h"
@@ -252,6 +253,42 @@ void writeWhole(fz_context *ctx, fz_output *out, void *user)
     writeReadable(ctx, pdf, [=] { writeAnew(ctx, pdf, out, false); });
 }
 
+struct Beginning {
+    pdf_document *pdf;
+    int64_t end;
+};
+
+void writeBeginning(fz_context *ctx, fz_output *out, void *user)
+{
+    const auto from = static_cast<Beginning *>(user);
+    writeReadable(ctx, from->pdf, [=] { copyBytes(ctx, from->pdf, out, 0, from->end); });
+}
+
+// The last whole state of a file that is cut off, if it is signed: what was put together from pieces of the
+// next one may lack the signatures. Else null.
+fz_stream *findSignedState(fz_context *ctx, pdf_document *pdf)
+{
+    Beginning whole = { pdf, kw_pdf_find_whole_end(ctx, pdf) };
+    if (!whole.end)
+        return nullptr;
+    fz_stream *file = kw_written_file(ctx, writeBeginning, &whole, whole.end);
+    pdf_document *state = nullptr;
+    bool isSigned = false;
+    fz_var(state);
+    fz_var(isSigned);
+    fz_try(ctx)
+    {
+        state = pdf_open_document_with_stream(ctx, file);
+        isSigned = findSigned(ctx, state).count > 0 && !state->repair_attempted;
+    }
+    fz_always(ctx) pdf_drop_document(ctx, state);
+    fz_catch(ctx) fz_warn(ctx, "no whole state in the file: %s", fz_caught_message(ctx));
+    if (isSigned)
+        return file;
+    fz_drop_stream(ctx, file);
+    return nullptr;
+}
+
 void writeClosedUp(fz_context *ctx, fz_output *out, void *pdf)
 {
     writeAnew(ctx, static_cast<pdf_document *>(pdf), out, true);
@@ -346,4 +383,18 @@ fz_stream *kw_pdf_write_to_stream(fz_context *ctx, pdf_document *pdf)
 fz_stream *kw_pdf_write_anew_to_stream(fz_context *ctx, pdf_document *pdf)
 {
     return kw_written_file(ctx, writeWhole, pdf, pdf->file_size);
+}
+
+fz_stream *kw_pdf_write_mended_to_stream(fz_context *ctx, pdf_document *pdf)
+{
+    checkSteady(ctx, pdf);
+    fz_stream *const sealed = findSignedState(ctx, pdf);
+    if ((sealed || kw_pdf_is_signed(ctx, pdf)) && (!sealed || pdf_has_unsaved_changes(ctx, pdf))) {
+        fz_drop_stream(ctx, sealed);
+        ofd_throw(ctx, OFD_ERROR_DAMAGED, "文件已损坏，修复会使其签章失效");
+    }
+    if (sealed)
+        return sealed;
+    kw_pdf_mend_torn_streams(ctx, pdf);
+    return kw_pdf_write_anew_to_stream(ctx, pdf);
 }

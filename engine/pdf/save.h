@@ -19,6 +19,9 @@ fz_buffer *kw_pdf_write_to_buffer(fz_context *ctx, pdf_document *pdf);
 fz_stream *kw_pdf_write_to_stream(fz_context *ctx, pdf_document *pdf); // for files of any size
 // Object by object, also where nothing was changed: a damaged file becomes a sound one. Signatures break.
 fz_stream *kw_pdf_write_anew_to_stream(fz_context *ctx, pdf_document *pdf);
+// Of a damaged document all that can still be read. Signatures need the old bytes: then it is the last state
+// that was saved whole.
+fz_stream *kw_pdf_write_mended_to_stream(fz_context *ctx, pdf_document *pdf);
 
 // The same over a file that was just made, whose objects close up.
 void kw_pdf_write_anew(fz_context *ctx, pdf_document *pdf, const char *path);

@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <cstring>
 #include <iterator>
+#include <set>
 
 // Whether the content would paint something, or is none at all: no operator is that long.
 static bool wantsToPaint(pdf_token token, const char *word)
@@ -59,15 +60,50 @@ struct PaintWatch {
 static void notePainted(fz_device *device) { reinterpret_cast<PaintWatch *>(device)->painted = true; }
 
 // Pictures are decoded when they are drawn: one that cannot be paints nothing.
+static bool decodes(fz_context *ctx, fz_image *image)
+{
+    fz_matrix small = fz_scale(64, 64); // a large one takes less memory so
+    return kw_draw_if_found(ctx, [&] {
+        fz_drop_pixmap(ctx, fz_get_pixmap_from_image(ctx, image, nullptr, &small, nullptr, nullptr));
+    });
+}
+
 static void notePicture(fz_context *ctx, fz_device *device, fz_image *image)
 {
-    if (!reinterpret_cast<PaintWatch *>(device)->painted) {
-        fz_matrix small = fz_scale(64, 64); // a large one takes less memory so
-        if (kw_draw_if_found(ctx, [&] {
-                fz_drop_pixmap(ctx, fz_get_pixmap_from_image(ctx, image, nullptr, &small, nullptr, nullptr));
-            }))
-            notePainted(device);
-    }
+    if (!reinterpret_cast<PaintWatch *>(device)->painted && decodes(ctx, image))
+        notePainted(device);
+}
+
+struct PictureReader {
+    fz_device super;
+    std::set<const fz_image *> *known;
+};
+
+static void readPicture(fz_context *ctx, fz_device *device, fz_image *image)
+{
+    if (reinterpret_cast<PictureReader *>(device)->known->insert(image).second)
+        decodes(ctx, image);
+}
+
+void kw_read_pictures(fz_context *ctx, fz_display_list *list)
+{
+    kw_with_new<std::set<const fz_image *>>(ctx, [=](std::set<const fz_image *> *known) {
+        PictureReader *reader = fz_new_derived_device(ctx, PictureReader);
+        fz_device *device = &reader->super;
+        reader->known = known;
+        device->fill_image = [](fz_context *context, fz_device *self, fz_image *image, fz_matrix, float,
+                                 fz_color_params) { readPicture(context, self, image); };
+        device->fill_image_mask = [](fz_context *context, fz_device *self, fz_image *image, fz_matrix,
+                                      fz_colorspace *, const float *, float,
+                                      fz_color_params) { readPicture(context, self, image); };
+        fz_try(ctx)
+        {
+            fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, nullptr);
+            fz_close_device(ctx, device);
+        }
+        fz_always(ctx) fz_drop_device(ctx, device);
+        fz_catch(ctx) fz_rethrow(ctx);
+    });
 }
 
 static bool isBlank(fz_context *ctx, fz_display_list *list)

@@ -18,4 +18,7 @@ void kw_check_printed(fz_context *ctx, pdf_page *page);
 // window.
 fz_display_list *kw_record_whole_page(fz_context *ctx, fz_page *page, bool fields = true, bool annots = true);
 
+// Decodes the pictures of such a list, each once, in little memory: drawing would tell who has wrong sums.
+void kw_read_pictures(fz_context *ctx, fz_display_list *list);
+
 #endif

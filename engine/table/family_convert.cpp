@@ -14,6 +14,7 @@
 #include "engine/table/library.h"
 #include "engine/table/on_file.h"
 #include "engine/table/page_list.h"
+#include "engine/table/whole.h"
 
 #include <algorithm>
 #include <cstring>
@@ -49,9 +50,11 @@ kwpw_result convert(kwpw_document *doc, const char *pages, int embed, float reso
         return whyNoPages(doc);
     kwpw_judge_seals_for_others(doc);
     const kwpw_result result = kwpw_guard(doc, operation, [&](fz_context *ctx) { steps(ctx, work); });
+    if (result == KWPW_OK)
+        return kwpw_tell_damage(doc, work.pages);
     // The others say no more than that it failed.
     const bool saysWhy = result == KWPW_PAGE_UNREADABLE || result == KWPW_DAMAGED;
-    return result == KWPW_OK || saysWhy ? result : KWPW_CONVERT_FAILED;
+    return saysWhy ? result : KWPW_CONVERT_FAILED;
 }
 
 bool isAll(const char *pages) { return !pages || !*pages || *pages == '*' || !strcmp(pages, "all"); }
@@ -81,10 +84,11 @@ kwpw_result copyPackage(kwpw_document *doc, const char *path, const char *pages,
             return readable;
         kwpw_judge_seals_for_others(doc); // while they can be
     }
-    return kwpw_run(doc, __func__, [&](fz_context *ctx, ofd_document *ofd) {
+    const kwpw_result result = kwpw_run(doc, __func__, [&](fz_context *ctx, ofd_document *ofd) {
         return kwpw_written(doc,
             ofd_copy_package(ctx, ofd, doc->doc_index, isAll(pages) ? nullptr : &kept, embedFonts, path));
     });
+    return result == KWPW_OK ? kwpw_tell_damage(doc, kept, true) : result;
 }
 
 bool isPackage(kwpw_document *doc) { return kwpw_has(doc, ofd_copy_package); }
@@ -114,8 +118,16 @@ bool hasPages(kwpw_document *doc)
     return doc->doc && kwpw_document_encrypt_type(doc) <= 0 && kwpw_count_pages(doc) > 0;
 }
 
+// "a.pdf：原文件已损坏：第 2 页有内容缺失", for who has given several files.
+void addLine(std::string *lines, const kwpw_document *doc, const std::string &text)
+{
+    const std::string name = doc->file_name.substr(doc->file_name.rfind('/') + 1);
+    *lines += (lines->empty() ? "" : "\n") + name + (name.empty() ? "" : "：") + text;
+}
+
 void openFile(kwpw_document *doc, const std::string &path)
 {
+    doc->file_name = path;
     kwpw_document_type type = KWPW_TYPE_UNKNOWN;
     fz_document *opened = nullptr;
     kwpw_guard(doc, __func__, [&](fz_context *ctx) { opened = kw_open_document(ctx, path.c_str(), &type); });
@@ -135,23 +147,34 @@ bool openNextBody(kwpw_document *doc)
     return false;
 }
 
-// `next()` lets the handle show the next document, or answers false.
+// `next()` lets the handle show the next document, or answers false. It adds to `lacking` what it left out.
 template <class Next>
-kwpw_result join(kwpw_document *doc, const char *dst, bool package, const char *operation, const Next &next)
+kwpw_result join(kwpw_document *doc, const char *dst, bool package, const char *operation,
+    std::string *lacking, const Next &next)
 {
     kw_joining work;
+    int joined = 0;
+    std::vector<int> taken;
     work.making = kwpw_making();
     work.next = [&](kw_source *source, std::vector<int> *pages) {
+        if (work.joined == joined && !taken.empty())
+            addLine(lacking, doc, "无法读取");
+        else if (kwpw_tell_damage(doc, taken) != KWPW_OK)
+            addLine(lacking, doc, doc->last_error);
+        joined = work.joined;
+        taken.clear();
         if (!kw_may_go_on(0, 0) || !next())
             return false;
         kwpw_judge_seals(doc, true);
         *source = kwpw_source(doc);
-        *pages = choose(doc, nullptr);
+        *pages = taken = choose(doc, nullptr);
         return true;
     };
     const kwpw_result result = kwpw_guard(doc, operation,
         [&](fz_context *ctx) { (package ? kw_join_into_ofd : kw_join_into_pdf)(ctx, &work, dst); });
-    if (result == KWPW_OK || result == KWPW_PAGE_UNREADABLE || result == KWPW_DAMAGED)
+    if (result == KWPW_OK)
+        return lacking->empty() ? result : kwpw_fail(doc, KWPW_INCOMPLETE, *lacking);
+    if (result == KWPW_PAGE_UNREADABLE || result == KWPW_DAMAGED)
         return result;
     return work.joined ? KWPW_IN_USE : KWPW_CONVERT_FAILED;
 }
@@ -165,17 +188,18 @@ kwpw_result convertBodies(kwpw_document *doc, const char *dst, const char *forma
     if (!pdf && file < 0)
         return KWPW_IN_USE;
     bool first = hasPages(doc);
-    kwpw_result result = join(doc, whole.c_str(), false, __func__,
+    std::string lacking;
+    kwpw_result result = join(doc, whole.c_str(), false, __func__, &lacking,
         [&] { return std::exchange(first, false) || openNextBody(doc); });
     if (pdf)
         return result;
     close(file);
-    if (result == KWPW_OK)
+    if (result == KWPW_OK || result == KWPW_INCOMPLETE)
         result = kwpw_with_file(whole.c_str(), [&](kwpw_document *joined) {
             return kwpw_document_convert_range(joined, dst, format, 1, nullptr, resolution);
         });
     unlink(whole.c_str());
-    return result;
+    return result == KWPW_OK && !lacking.empty() ? kwpw_fail(doc, KWPW_INCOMPLETE, lacking) : result;
 }
 
 bool isForm(kwpw_document *doc)
@@ -283,7 +307,8 @@ kwpw_result kwpw_document_convert_files(
     if (!doc)
         return KWPW_NO_MEMORY;
     const char *const end = files + std::max(0, length);
-    const kwpw_result result = join(doc, dst, package, __func__, [&] {
+    std::string lacking;
+    const kwpw_result result = join(doc, dst, package, __func__, &lacking, [&] {
         while (!openNextBody(doc)) {
             if (files >= end)
                 return false;
@@ -292,11 +317,18 @@ kwpw_result kwpw_document_convert_files(
             openFile(doc, path);
             if (hasPages(doc))
                 break;
+            addLine(&lacking, doc, "无法读取或已加密");
         }
         return true;
     });
     kwpw_close_document(doc);
     return result;
+}
+
+static kwpw_result copyWhole(kwpw_document *doc, const char *dst, const std::vector<int> &pages)
+{
+    const kwpw_result damage = kwpw_tell_damage(doc, pages, true), result = kwpw_save_document_as(doc, dst);
+    return result == KWPW_OK ? damage : result;
 }
 
 kwpw_result kwpw_split_document(const char *src, const char *dst, const char *, const char *pages)
@@ -311,7 +343,7 @@ kwpw_result kwpw_split_document(const char *src, const char *dst, const char *, 
                    whole = isPackage(doc) ? isAll(pages) : kept == choose(doc, nullptr);
         return made || !whole
             ? kwpw_document_convert_range(doc, dst, isPackage(doc) ? "ofd" : "pdf", made, pages, 0)
-            : kwpw_save_document_as(doc, dst);
+            : copyWhole(doc, dst, kept);
     });
 }
 

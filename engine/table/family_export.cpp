@@ -10,6 +10,7 @@
 #include "engine/table/kind.h"
 #include "engine/table/on_file.h"
 #include "engine/table/page_list.h"
+#include "engine/table/whole.h"
 
 #include <algorithm>
 #include <cstring>
@@ -26,10 +27,14 @@ struct kwpw_resource_list {
 
 namespace {
 
+std::vector<int> choose(kwpw_document *doc, const char *pages)
+{
+    return kwpw_parse_pages(pages, std::max(0, kwpw_count_pages(doc)));
+}
+
 bool listImages(kwpw_document *doc, const char *pages, const char *folder, kwpw_image_entry **list)
 {
-    const std::vector<int> numbers = kwpw_parse_pages(pages, std::max(0, kwpw_count_pages(doc)));
-    return kw_list_images(doc->ctx, kwpw_source(doc), numbers, folder, list);
+    return kw_list_images(doc->ctx, kwpw_source(doc), choose(doc, pages), folder, list);
 }
 
 void addMedia(fz_context *ctx, ofd_document *ofd, const std::string &file, kwpw_resource_list *list)
@@ -116,7 +121,7 @@ kwpw_result kwpw_document_write_images(kwpw_document *doc, const char *folder, c
     if (listImages(doc, pages, folder, &list))
         result = kwpw_guard(doc, __func__, [&](fz_context *ctx) { kw_write_images(ctx, list); });
     kw_drop_images(doc->ctx, list);
-    return result;
+    return result == KWPW_OK ? kwpw_tell_damage(doc, choose(doc, pages)) : result;
 }
 
 kwpw_result kwpw_export_page_images(const char *src, const char *folder, const char *, const char *pages)

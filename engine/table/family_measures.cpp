@@ -5,6 +5,7 @@
 #include "engine/ofd/read/namespaces.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/kind.h"
+#include "engine/table/whole.h"
 
 #include <cmath>
 #include <numeric>
@@ -100,6 +101,7 @@ kwpw_result kwpw_document_show_same(kwpw_document *doc, kwpw_document *copy)
 {
     if (!doc || !copy)
         return KWPW_BAD_ARGUMENT;
+    kwpw_hand_on_damage(doc, copy);
     if (doc == copy || !doc->ofd || !copy->ofd) {
         kwpw_take_verdicts(doc, copy);
         return KWPW_OK;

@@ -310,9 +310,10 @@ static kwpw_result drawAndLearn(kwpw_page *page, const char *operation, const St
         found = { { KW_PAGES_LACK, "无法读取", kw_page_place(number) } };
     else if (known.torn)
         found = { { KW_PAGES_LACK, "有内容已损坏", kw_page_place(number) } };
-    else if (page->cookie.errors && page->doc->pdf && !page->looked_into) // the rest was not read
-        kwpw_guard(page->doc, __func__,
-            [&](fz_context *ctx) { kw_pdf_find_page_damage(ctx, page->doc->pdf, number, &found); });
+    else if (page->cookie.errors && page->doc->kind->find_page_damage && !page->looked_into)
+        kwpw_guard(page->doc, __func__, [&](fz_context *ctx) { // the rest was not read
+            page->doc->kind->find_page_damage(ctx, page->doc, number, number, &found);
+        });
     known.torn = before;
     page->looked_into = true;
     for (const kw_loss &one : found)

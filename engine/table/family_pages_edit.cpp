@@ -8,6 +8,7 @@
 #include "engine/table/kind.h"
 #include "engine/table/on_file.h"
 #include "engine/table/page_list.h"
+#include "engine/table/whole.h"
 
 #include <algorithm>
 #include <climits>
@@ -102,6 +103,8 @@ static kwpw_result importPages(
     int count = 0;
     kwpw_guard(doc, __func__, [&](fz_context *ctx) { count = fz_count_pages(ctx, source); });
     const std::vector<int> pages = kwpw_parse_pages(range, count);
+    if (const kwpw_result refused = kwpw_refuse_pages(file, pages))
+        return kwpw_fail(doc, refused, file->last_error);
     position = std::clamp(position, 1, kwpw_count_pages(doc) + 1);
     const kwpw_result result = doc->kind->import_pages(doc, source, file->type, pages, position, flags);
     if (result != KWPW_OK)

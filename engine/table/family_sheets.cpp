@@ -13,10 +13,12 @@
 #include "engine/pdf/whole_page.h"
 #include "engine/table/kind.h"
 #include "engine/table/print_job.h"
+#include "engine/table/whole.h"
 
 #include <algorithm>
 #include <map>
 #include <set>
+#include <vector>
 
 struct sheet_form {
     pdf_obj *form;
@@ -33,6 +35,7 @@ struct kwpw_sheets {
 
     std::map<int, bool> plain; // pages that were looked at
     int ahead = 1;             // how many are looked at next
+    std::vector<int> put;      // pages that stand on the sheets
 
     // The page that was put last is read once, however many pieces of it follow.
     int page;
@@ -251,6 +254,8 @@ kwpw_result kwpw_sheets_add_page(kwpw_sheets *sheets, int page, int rotation, co
     });
     if (result != KWPW_OK)
         forgetPage(sheets->doc->ctx, sheets);
+    else if (sheets->put.empty() || sheets->put.back() != page)
+        sheets->put.push_back(page);
     return result;
 }
 
@@ -314,6 +319,8 @@ kwpw_result kwpw_sheets_end(kwpw_sheets *sheets, int complete)
                 kw_pdf_close_sheets(ctx, sheets->sheets);
                 cutLeftOut(ctx, sheets);
             });
+        if (complete && result == KWPW_OK)
+            result = kwpw_tell_damage(sheets->doc, sheets->put);
         forgetPage(sheets->doc->ctx, sheets);
         kw_pdf_drop_sheets(sheets->doc->ctx, sheets->sheets);
     }

@@ -26,14 +26,11 @@ static kwpw_result answer(kwpw_document *doc, const ofd_provider &provider, int 
     return code == SIGN_CANCELLED ? KWPW_SIGN_REFUSED : KWPW_SIGN_FAILED;
 }
 
-// The one road to every signature.
+// The one road to every signature that is made here.
 static kwpw_result sign(kwpw_document *doc, ofd_provider *provider, const ofd_sign_request &request)
 {
-    const std::string refusal = kwpw_seal_refusal(doc, true);
-    if (!refusal.empty()) {
-        doc->last_error = refusal;
-        return KWPW_SIGN_FAILED;
-    }
+    if (const kwpw_result result = kwpw_refuse_signing(doc))
+        return result;
     return answer(doc, *provider, doc->kind->sign(doc->ctx, doc, provider, request));
 }
 
@@ -195,6 +192,8 @@ kwpw_result kwpw_do_integrity(
 {
     if (const kwpw_result result = whyNot(doc, provider, cert_id, length))
         return result;
+    if (const kwpw_result result = kwpw_refuse_signing(doc))
+        return result;
     ofd_provider signer(provider);
     const std::string certificate = bytes(cert_id, length);
     return answer(doc, signer, kwpw_ask(doc, __func__, -1, [&](fz_context *ctx, ofd_document *ofd) {
@@ -257,9 +256,11 @@ kwpw_result kwpw_save_as_gray_seal(kwpw_document *doc, const char *path)
     if (!doc || !path || !*path)
         return KWPW_BAD_ARGUMENT;
     kwpw_judge_seals(doc, true);
-    return kwpw_run(doc, __func__, [&](fz_context *ctx, ofd_document *ofd) {
+    const kwpw_result result = kwpw_run(doc, __func__, [&](fz_context *ctx, ofd_document *ofd) {
         return kwpw_written(doc, ofd_save_with_gray_seals(ctx, ofd, path));
     });
+    return result == KWPW_OK ? kwpw_tell_damage(doc, kwpw_parse_pages("all", kwpw_count_pages(doc)), true)
+                             : result;
 }
 
 kwpw_result kwpw_convert_to_gray_seal(const char *src, const char *dst)

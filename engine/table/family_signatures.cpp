@@ -232,6 +232,8 @@ static kwpw_result import(kwpw_document *doc, int length, const void *data,
 {
     if (const kwpw_result result = whyNotPackage(doc, length > 0 ? data : nullptr))
         return result;
+    if (const kwpw_result result = kwpw_refuse_signing(doc))
+        return result;
     const der_bytes bytes = { static_cast<const unsigned char *>(data), size_t(length) };
     if (const int code = kwpw_ask(doc, __func__, -1, take, bytes)) {
         const char *refusal = ofd_signing_refusal(code);

@@ -63,8 +63,14 @@ kwpw_result kwpw_caught(kwpw_document *doc, const char *operation)
     const kwpw_result result = engineCode ? kwpw_answer(doc, code)
         : code == FZ_ERROR_MEMORY         ? KWPW_NO_MEMORY
                                           : KWPW_FAILED;
-    lastFailure = { doc->last_error, result };
-    return result;
+    return kwpw_fail(doc, result, doc->last_error);
+}
+
+kwpw_result kwpw_fail(kwpw_document *doc, kwpw_result code, const std::string &text)
+{
+    doc->last_error = text;
+    lastFailure = { text, code };
+    return code;
 }
 
 int kwpw_written(kwpw_document *doc, int code)

@@ -12,6 +12,8 @@
 kwpw_result kwpw_answer(const kwpw_document *doc, int code);
 // For fz_catch: remembers and logs the error and gives the operation's answer.
 kwpw_result kwpw_caught(kwpw_document *doc, const char *operation);
+// The same for what nothing has raised.
+kwpw_result kwpw_fail(kwpw_document *doc, kwpw_result code, const std::string &text);
 // get_last_failure tells why this thread's last operation on files failed, whose handles are gone.
 void kwpw_forget_failure();
 kwpw_result kwpw_fail_to_open(); // answers that

@@ -27,6 +27,7 @@
 #include "engine/table/page_list.h"
 #include "engine/table/print_job.h"
 #include "engine/table/signed_pdf.h"
+#include "engine/table/whole.h"
 
 #include <algorithm>
 #include <cstring>
@@ -58,9 +59,31 @@ void leave(kwpw_document *doc)
     doc->pdf = nullptr;
 }
 
+// The document goes on as the mended one.
+int saveMended(fz_context *ctx, kwpw_document *doc, const char *file)
+{
+    fz_stream *mended = kw_pdf_write_mended_to_stream(ctx, doc->pdf);
+    pdf_document *copy = nullptr;
+    fz_var(copy);
+    fz_try(ctx)
+    {
+        copy = kw_pdf_open_stream(ctx, mended, doc->password.c_str());
+        kw_pdf_replace_file(ctx, copy, file);
+    }
+    fz_always(ctx) pdf_drop_document(ctx, copy);
+    fz_catch(ctx)
+    {
+        fz_drop_stream(ctx, mended);
+        fz_rethrow(ctx);
+    }
+    return kwpw_put_pdf(doc, mended);
+}
+
 int save(fz_context *ctx, kwpw_document *doc, const char *file, bool)
 {
     kw_pdf_renew_mod_date(ctx, doc->pdf);
+    if (!kwpw_damage(doc).empty())
+        return saveMended(ctx, doc, file);
     kw_pdf_replace_file(ctx, doc->pdf, file);
     return 0;
 }
@@ -462,6 +485,7 @@ constexpr kwpw_kind record()
     kind.save = save;
     kind.write = own<kw_pdf_write_to_buffer>;
     kind.find_damage = own<kw_pdf_find_damage>;
+    kind.find_page_damage = own<kw_pdf_find_page_damage>;
     kind.count_damage = [](const kwpw_document *doc) { return doc->pdf->repair_attempted; };
     kind.get_info = own<kw_pdf_get_doc_info>;
     kind.set_info = setInfo;

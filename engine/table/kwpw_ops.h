@@ -61,6 +61,8 @@ const kwpw_result KWPW_FILE_CHANGED = kwpw_result(0x80001010);    // by another 
 const kwpw_result KWPW_PAGE_UNREADABLE = kwpw_result(0x80001011); // error_message names the page
 const kwpw_result KWPW_DAMAGED = kwpw_result(
     0x80001012); // saving would lose something; error_message says what
+const kwpw_result KWPW_INCOMPLETE = kwpw_result(
+    0x80001013); // the file was made of what a damaged source still has; error_message says what it lacks
 const kwpw_result KWPW_TRY_LATER = kwpw_result(0x8000100b);
 const kwpw_result KWPW_NO_PASSWORD = kwpw_result(0x8000100d);
 const kwpw_result KWPW_WRONG_PASSWORD = kwpw_result(0x8000100e);

@@ -6,6 +6,7 @@
 #include "engine/table/kind.h"
 
 #include <algorithm>
+#include <set>
 
 namespace {
 
@@ -49,19 +50,33 @@ void addKnown(const kwpw_document *doc, kw_losses *found)
 }
 
 // Draws nothing, but reads what drawing would.
-void tryPage(fz_context *ctx, kwpw_document *doc, int number)
+void readPage(fz_context *ctx, kwpw_document *doc, int number)
 {
-    fz_page *page = nullptr;
-    fz_var(page);
+    fz_page *page = doc->kind->load_page(ctx, doc->doc, number);
+    fz_display_list *list = nullptr;
+    fz_var(list);
     fz_try(ctx)
     {
-        page = doc->kind->load_page(ctx, doc->doc, number);
-        if (pdf_page *pdf = pdf_page_from_fz_page(ctx, page))
+        if (pdf_page *pdf = pdf_page_from_fz_page(ctx, page)) { // whose streams are unpacked one by one
             kw_check_printed(ctx, pdf);
-        else
-            fz_drop_display_list(ctx, kw_record_whole_page(ctx, page));
+        } else {
+            list = kw_record_whole_page(ctx, page);
+            kw_read_pictures(ctx, list);
+        }
     }
-    fz_always(ctx) fz_drop_page(ctx, page);
+    fz_always(ctx)
+    {
+        fz_drop_display_list(ctx, list);
+        fz_drop_page(ctx, page);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    if (kw_take_wrong_sum())
+        kwpw_note_damage(doc, { KW_PAGES_LACK, "有内容已损坏", kw_page_place(number) });
+}
+
+void tryPage(fz_context *ctx, kwpw_document *doc, int number)
+{
+    fz_try(ctx) readPage(ctx, doc, number);
     fz_catch(ctx)
     {
         const int code = ofd_caught(ctx);
@@ -109,6 +124,40 @@ bool search(kwpw_document *doc)
     return doc->damage.searched;
 }
 
+// What these pages lack, or any may.
+kw_losses findFor(kwpw_document *doc, const std::vector<int> &pages, bool copied)
+{
+    if (pages.empty())
+        return {};
+    look(doc);
+    if (!kwpw_has(doc, &kwpw_kind::find_damage)) // pictures and the like: few pages
+        kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+            for (const int number : pages)
+                readPage(ctx, doc, number);
+        });
+    const auto ends = std::minmax_element(pages.begin(), pages.end());
+    const int first = *ends.first, last = *ends.second;
+    kw_losses more;
+    kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        if (copied && doc->kind->find_damage)
+            doc->kind->find_damage(ctx, doc, KW_STORED, &more);
+        if (doc->kind->find_page_damage)
+            doc->kind->find_page_damage(ctx, doc, first, last, &more);
+    });
+    add(more, &doc->damage.found);
+    kw_losses found = doc->damage.found;
+    addKnown(doc, &found);
+    std::set<std::string> others; // what they lack stays behind
+    for (int number = 1; number <= doc->damage.pages; ++number)
+        others.insert(kw_page_place(number));
+    for (const int number : pages)
+        others.erase(kw_page_place(number));
+    found.erase(std::remove_if(found.begin(), found.end(),
+                    [&](const kw_loss &one) { return others.count(one.where) != 0; }),
+        found.end());
+    return found;
+}
+
 } // namespace
 
 std::string kwpw_damage(kwpw_document *doc)
@@ -134,6 +183,32 @@ std::string kwpw_seal_refusal(kwpw_document *doc, bool searches)
     return damage.empty() ? damage : "文件已损坏，不能签章：" + damage;
 }
 
+kwpw_result kwpw_refuse_signing(kwpw_document *doc)
+{
+    const std::string refusal = kwpw_seal_refusal(doc, true);
+    return refusal.empty() ? KWPW_OK : kwpw_fail(doc, KWPW_SIGN_FAILED, refusal);
+}
+
+kwpw_result kwpw_tell_damage(kwpw_document *doc, const std::vector<int> &pages, bool copied)
+{
+    const kw_losses found = findFor(doc, pages, copied);
+    return found.empty() ? KWPW_OK : kwpw_fail(doc, KWPW_INCOMPLETE, "原文件已损坏：" + textOf(found));
+}
+
+kwpw_result kwpw_refuse_pages(kwpw_document *from, const std::vector<int> &pages)
+{
+    const kw_losses found = findFor(from, pages, false);
+    for (const int number : pages)
+        for (const kw_loss &one : found) {
+            if (one.where != kw_page_place(number))
+                continue;
+            const kwpw_result result = kwpw_guard(
+                from, __func__, [&](fz_context *ctx) { readPage(ctx, from, number); });
+            return result != KWPW_OK ? result : kwpw_fail(from, KWPW_DAMAGED, one.where + one.rule);
+        }
+    return KWPW_OK;
+}
+
 std::string kwpw_signed_damage(kwpw_document *doc)
 {
     kw_losses found;
@@ -143,6 +218,16 @@ std::string kwpw_signed_damage(kwpw_document *doc)
     kw_losses once;
     add(found, &once);
     return textOf(once, KW_SEEN_LACK);
+}
+
+void kwpw_hand_on_damage(kwpw_document *doc, kwpw_document *copy)
+{
+    if (doc == copy)
+        return;
+    look(doc);
+    add(doc->damage.found, &copy->damage.found);
+    add(doc->damage.seen, &copy->damage.seen);
+    copy->damage.torn |= doc->damage.torn;
 }
 
 void kwpw_note_damage(kwpw_document *doc, const kw_loss &found)

@@ -88,7 +88,10 @@ static bool print(IKWDocument *document, const QList<stPrintSetItem> &settings)
         return set.printAfterDialog();
     set.setPrinterName(preset->printer);
     set.setCopies(preset->copies);
-    return set.printDocument();
+    const bool printed = set.printDocument();
+    if (printed && !document->damage().isEmpty()) // in silence
+        tell("打印", (QStringLiteral("已打印，但原文件已损坏：") + document->damage()).toUtf8().constData());
+    return printed;
 }
 
 PrintResult printForParent(PrintRequest request)

@@ -90,6 +90,7 @@ protected:
     void paintEvent(QPaintEvent *event) override;
 
 private:
+    bool isPlainSuccess(bool done);
     KWNavigationBar *tabs() const;
     KWTitleBarTabItem *tabOf(IKWChildFrame *frame) const;
     IKWChildFrame *frameAt(int index) const; // of a tab

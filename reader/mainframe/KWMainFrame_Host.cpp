@@ -296,13 +296,22 @@ bool KWMainFrame::SetSignCompany(const QString &text)
     return true;
 }
 
+// A file that a damaged one gave stays, but its host has to know.
+bool KWMainFrame::isPlainSuccess(bool done)
+{
+    const QString reason = done ? lastFileDamage() : lastFileFailure();
+    if (!reason.isEmpty())
+        tellHost(this, reason);
+    return done && reason.isEmpty();
+}
+
 bool KWMainFrame::OFD2PDF(
     const QString &src, const QString &dst, int embedFonts, const QString &pages, double dpi)
 {
     KW_INFO(KWLogFileOperator,
         QStringLiteral("OFD2PDF: srcFile(%1) dstFile(%2) pageInfo(%3)").arg(src, dst, pages));
     IKWDocManager *documents = m_manager->docManager();
-    return documents && documents->OFD2PDF(src, dst, embedFonts, pages, float(dpi));
+    return documents && isPlainSuccess(documents->OFD2PDF(src, dst, embedFonts, pages, float(dpi)));
 }
 
 bool KWMainFrame::documentConvert(const QString &src, const QString &dst, const QString &sourceSuffix,
@@ -312,20 +321,21 @@ bool KWMainFrame::documentConvert(const QString &src, const QString &dst, const 
         QStringLiteral("documentConvert: srcFile(%1) dstFile(%2) pageInfo(%3)").arg(src, dst, pages));
     IKWDocManager *documents = m_manager->docManager();
     return documents
-        && documents->documentConvert(src, dst, sourceSuffix, targetSuffix, embedFonts, pages, float(dpi))
-        == 0;
+        && isPlainSuccess(
+            documents->documentConvert(src, dst, sourceSuffix, targetSuffix, embedFonts, pages, float(dpi))
+            == 0);
 }
 
 bool KWMainFrame::combineOfd(const QString &src, const QString &dst, const QString &pages, int position)
 {
     IKWDocManager *documents = m_manager->docManager();
-    return documents && documents->combineOfd(src, dst, pages, position);
+    return documents && isPlainSuccess(documents->combineOfd(src, dst, pages, position));
 }
 
 bool KWMainFrame::converToGraySeal(const QString &src, const QString &dst)
 {
     IKWDocManager *documents = m_manager->docManager();
-    return documents && documents->converToGraySeal(src, dst);
+    return documents && isPlainSuccess(documents->converToGraySeal(src, dst));
 }
 
 bool KWMainFrame::generateOfd(const QString &data, const QString &templ, const QString &dst)

@@ -30,6 +30,7 @@ enum ExitCode {
     NoPlace,
     Overtaken,
     WouldBreakSeals,
+    Incomplete,
 };
 
 struct Failure : std::runtime_error {
@@ -62,8 +63,9 @@ public:
     void check(kwpw_result result) const
     {
         if (result != KWPW_OK)
-            fail(message(handle, result));
+            fail(message(handle, result), result == KWPW_INCOMPLETE ? Incomplete : Failed);
     }
+    void checkWhole() const; // when all is done that can be
     // There, or in its own file unless another program has written that since.
     void saveAs(const std::string &path) const;
 

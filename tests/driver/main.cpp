@@ -90,16 +90,30 @@ static bool isSameFile(const std::string &one, const std::string &other)
     return std::filesystem::equivalent(one, other, ignored);
 }
 
+static void tellDamage(const std::string &damage)
+{
+    if (!damage.empty())
+        fail("the source is damaged: " + damage, Incomplete);
+}
+
+static std::string textOr(const char *text) { return text ? text : ""; }
+
+void Document::checkWhole() const { tellDamage(textOr(ops->document_get_damage(handle))); }
+
 void Document::saveAs(const std::string &path) const
 {
-    if (!isSameFile(name, path))
-        return check(ops->save_document_as(handle, path.c_str()));
+    const std::string damage = textOr(ops->document_get_damage(handle)); // the new file has none
+    if (!isSameFile(name, path)) {
+        check(ops->save_document_as(handle, path.c_str()));
+        return tellDamage(damage);
+    }
     kwpw_result result = KWPW_FAILED;
     const QByteArray written = replaceVersion(
         QString::fromStdString(path), version, [&] { result = ops->save_document_as(handle, path.c_str()); });
     if (written.isEmpty())
         fail(path + ": another program has changed the file", Overtaken);
     check(result);
+    tellDamage(damage);
 }
 
 class Page {
@@ -217,6 +231,7 @@ static void png(const Arguments &arguments)
     const kwpw_result result = ops->pixmap_save_png(doc, pixmap, arguments[2].c_str());
     ops->drop_pixmap(doc, pixmap);
     doc.check(result);
+    doc.checkWhole();
 }
 
 // The characters of a page, freed at the end.
@@ -281,6 +296,7 @@ static void text(const Arguments &arguments)
         }
         printf("%s%s", line.c_str(), line.empty() ? "" : "\n");
     }
+    doc.checkWhole();
 }
 
 bool holds(const Document &doc, const std::string &words)
@@ -451,7 +467,8 @@ exit codes:
         8 the disk is full
         9 there is no such folder, page, text or seal
        10 another program has changed the file meanwhile: nothing was written
-       11 the change would break the document's seals: nothing was written)";
+       11 the change would break the document's seals: nothing was written
+       12 the source is damaged: it was done with what is left of it)";
 }
 
 static void ignoreLog(const char *, ...) { }

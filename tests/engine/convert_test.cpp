@@ -641,7 +641,8 @@ TEST_F(Convert, JoinsWhatCanBeRead)
     const PdfFile first({ "1 0 0 rg", "0 1 0 rg" }, 100, 100), second({ "0 0 1 rg" }, 50, 50);
     const std::string damaged = writeFile("damaged.pdf", "%PDF-1.7 nothing more");
     const std::string files = first.name + '\0' + damaged + '\0' + second.name + '\0', pdf = target + ".pdf";
-    EXPECT_EQ(ops->document_convert_files(pdf.c_str(), "pdf", "", files.data(), int(files.size())), KWPW_OK);
+    EXPECT_EQ(ops->document_convert_files(pdf.c_str(), "pdf", "", files.data(), int(files.size())),
+        KWPW_INCOMPLETE);
     EXPECT_EQ(read(pdf).first, 3);
     EXPECT_EQ(ops->document_convert_files(pdf.c_str(), "pdf", "", damaged.c_str(), int(damaged.size())),
         KWPW_CONVERT_FAILED);

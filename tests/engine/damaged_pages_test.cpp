@@ -123,8 +123,8 @@ TEST_F(DamagedPages, OfPdfDocumentsAreToldFromBlankOnes)
     } cases[] = {
         { "whole", "g", "8 0 R", stream(whole) },
         { "without its checksum", "g", "8 0 R", stream(whole.substr(0, whole.size() - 4)) },
-        { "with a wrong checksum", "g", "8 0 R", stream(whole.substr(0, whole.size() - 4) + "abcd") },
-        { "without its last bytes", "g", "8 0 R", stream(whole.substr(0, whole.size() - 20)) },
+        { "with a wrong checksum", "told", "8 0 R", stream(whole.substr(0, whole.size() - 4) + "abcd") },
+        { "without its last bytes", "told", "8 0 R", stream(whole.substr(0, whole.size() - 20)) },
         { "with a wrong length", "g", "8 0 R",
             "<</Filter/FlateDecode/Length 5>>stream\n" + whole + "\nendstream" },
         { "ending within an operator", "g", "8 0 R", stream(packed(text + " BT (abc")) },
@@ -154,7 +154,8 @@ TEST_F(DamagedPages, OfPdfDocumentsAreToldFromBlankOnes)
             objects[8] = stream("0 0 1 rg 0 0 999 999 re f /Form Do", "");
         objects.push_back(stream("/Form Do " + text, ""));
         openBytes("content.pdf", pdfOf(objects, true));
-        const std::string shown = test.shown;
+        const bool told = !strcmp(test.shown, "told");
+        const std::string shown = told ? "g" : test.shown;
         const bool copied = shown == "copied"; // into other PDF files, where it is as unreadable
         EXPECT_EQ(colours(), "r" + (copied ? "-" : shown) + "b") << test.what;
         if (copied)
@@ -162,7 +163,9 @@ TEST_F(DamagedPages, OfPdfDocumentsAreToldFromBlankOnes)
         else if (shown == "-")
             expectRefused(test.what, { "pdf", "ofd", "png", "txt" });
         else
-            EXPECT_EQ(ops->document_convert(doc, (testFolder() + "/good.ofd").c_str(), "ofd", 1), KWPW_OK);
+            EXPECT_EQ(ops->document_convert(doc, (testFolder() + "/good.ofd").c_str(), "ofd", 1),
+                told ? KWPW_INCOMPLETE : KWPW_OK)
+                << test.what;
     }
 }
 
@@ -177,7 +180,7 @@ TEST_F(DamagedPages, AreNoneWhoseStampIsBroken)
     openBytes("stamp.pdf", pdfOf(objects, true));
     EXPECT_EQ(colours(), "rgb");
     const std::string file = testFolder() + "/stamp.ofd";
-    EXPECT_EQ(ops->document_convert_range(doc, file.c_str(), "ofd", 1, "1-3", 0), KWPW_OK);
+    EXPECT_EQ(ops->document_convert_range(doc, file.c_str(), "ofd", 1, "1-3", 0), KWPW_INCOMPLETE);
 }
 
 // Some programs let pages name the catalogue as their parent. All others find them from above.
@@ -355,7 +358,7 @@ TEST_F(DamagedPages, OfPackagesAreToldFromBlankOnes)
         { "picture", "g", head + body + picture + end, "", rgbPicture(9, 9, { 0, 255, 0 }) },
         { "lost picture", "copied", head + body + picture + end, "", "" },
         { "damaged picture", "copied", head + body + picture + end, "", damaged },
-        { "lost picture beside others", "g", head + body + picture + square + end, "", "" },
+        { "lost picture beside others", "told", head + body + picture + square + end, "", "" },
         { "no page", "-", "<a/>", "", "" },
         { "nothing but an empty paragraph", "white",
             head + body
@@ -390,20 +393,23 @@ TEST_F(DamagedPages, OfPackagesAreToldFromBlankOnes)
                 + "<ofd:MultiMedias><ofd:MultiMedia ID=\"7\" Type=\"Image\"><ofd:MediaFile>a.png"
                   "</ofd:MediaFile></ofd:MultiMedia></ofd:MultiMedias></ofd:Res>");
         package.page("").page("").part("Doc_0/Pages/Page_1/Content.xml", test.page);
-        if (!test.templatePage.empty())
-            package.part("Doc_0/Template.xml", test.templatePage);
+        if (!test.templatePage.empty() || test.page.find(middle) == std::string::npos)
+            package.part(
+                "Doc_0/Template.xml", test.templatePage.empty() ? head + body + end : test.templatePage);
         if (!test.picture.empty())
             package.part("Doc_0/a.png", test.picture);
         open(package.file("damaged.ofd"));
-        const std::string shown = test.shown;
+        const bool told = !strcmp(test.shown, "told");
+        const std::string shown = told ? "g" : test.shown;
         const bool copied = shown == "copied"; // into other packages, where it is as unreadable
         EXPECT_EQ(colours(), "white" + (copied ? "-" : shown)) << test.what;
         const std::string target = testFolder() + "/taken.";
         const auto take = [&](const char *format) {
             return ops->document_convert_range(doc, (target + format).c_str(), format, 1, "2", 0);
         };
-        EXPECT_EQ(take("ofd"), shown == "-" ? KWPW_PAGE_UNREADABLE : KWPW_OK) << test.what;
-        EXPECT_EQ(take("pdf"), shown == "-" || copied ? KWPW_PAGE_UNREADABLE : KWPW_OK) << test.what;
+        const kwpw_result taken = told || copied ? KWPW_INCOMPLETE : KWPW_OK;
+        EXPECT_EQ(take("ofd"), shown == "-" ? KWPW_PAGE_UNREADABLE : taken) << test.what;
+        EXPECT_EQ(take("pdf"), shown == "-" || copied ? KWPW_PAGE_UNREADABLE : taken) << test.what;
     }
 }
 

@@ -5,6 +5,7 @@
 #include "tests/engine/signed_document.h"
 
 #include <algorithm>
+#include <unistd.h>
 
 namespace {
 
@@ -107,6 +108,127 @@ TEST(Whole, ASealOnADamagedDocumentIsDoubtful)
     Signed damaged(writeFile("sealed.ofd", withWrongSum(zipOf(more), "OFD.xml")));
     EXPECT_EQ(damaged.verify(provider), "partly");
     EXPECT_NE(damaged.message().find("文件已损坏：OFD.xml已损坏"), std::string::npos) << damaged.message();
+}
+
+// Who takes something out of a damaged document gets what is left, and hears of it.
+TEST(Whole, WhatADamagedDocumentGivesIsNoPlainSuccess)
+{
+    const std::string drawing = packed("0 0 1 rg 0 0 99 99 re f"), target = testFolder() + "/made.";
+    const std::string torn = writeFile("torn.pdf", pdfWith(drawing.substr(0, drawing.size() - 1) + "?")),
+                      sound = writeFile("sound.pdf", pdfWith(drawing));
+    const PackageParts parts = threePages().parts();
+    const std::string lacking = writeFile("lacking.ofd", zipOf(without(parts, "Doc_0/PublicRes.xml")));
+    const struct {
+        const std::string &file;
+        const char *format, *pages, *lacks; // null: nothing of these pages
+    } cases[] = {
+        { torn, "txt", "1", "原文件已损坏：第 1 页有内容已损坏" },
+        { torn, "pdf", "", "原文件已损坏：第 1 页有内容已损坏" },
+        { torn, "pdf", "2", nullptr },
+        { lacking, "ofd", "", "原文件已损坏：PublicRes.xml缺失" },
+        { sound, "pdf", "", nullptr },
+    };
+    for (const auto &test : cases) {
+        const std::string made = target + test.format;
+        remove(made.c_str());
+        Signed document(test.file);
+        EXPECT_EQ(kwpw_document_convert_range(document, made.c_str(), test.format, 1, test.pages, 0),
+            test.lacks ? KWPW_INCOMPLETE : KWPW_OK)
+            << test.file << " " << test.pages;
+        EXPECT_EQ(access(made.c_str(), R_OK), 0) << test.file;
+        if (test.lacks) {
+            EXPECT_EQ(document.message(KWPW_INCOMPLETE), test.lacks);
+        }
+    }
+    const std::string files = sound + '\0' + torn + '\0';
+    EXPECT_EQ(
+        kwpw_document_convert_files((target + "pdf").c_str(), "pdf", "", files.data(), int(files.size())),
+        KWPW_INCOMPLETE);
+    EXPECT_STREQ(kwpw_get_last_failure(nullptr), "torn.pdf：原文件已损坏：第 1 页有内容已损坏");
+
+    // Inserted pages could be sealed afterwards.
+    Signed other(sound);
+    EXPECT_EQ(kwpw_insert_page_from_file(other, torn.c_str(), "1", 1), KWPW_DAMAGED);
+    EXPECT_EQ(kwpw_insert_page_from_file(other, torn.c_str(), "2", 1), KWPW_OK);
+}
+
+// The mended file is in order, and the received one stays as it came.
+TEST(Whole, ADamagedPdfIsMendedIntoAnotherFile)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const std::string drawing = packed("0 0 1 rg 0 0 99 99 re f"), whole = pdfWith(drawing);
+    for (const std::string &bytes :
+        { pdfWith(drawing.substr(0, drawing.size() - 1) + "?"), whole.substr(0, whole.rfind("xref\n3 1")) }) {
+        const std::string received = writeFile("received.pdf", bytes);
+        Signed document(received);
+        ASSERT_NE(kwpw_seal_refusal(document, true), "");
+        const std::string shown = colorAt(document, 1, 5, 90), mended = document.save("mended.pdf");
+        EXPECT_EQ(kwpw_damage(document), "");
+        EXPECT_EQ(readFile(received), bytes);
+        Signed again(mended);
+        EXPECT_EQ(colorAt(again, 1, 5, 90), shown);
+        EXPECT_NE(shown, "999");
+        EXPECT_EQ(again.sign(provider), KWPW_OK) << again.message();
+    }
+
+    Signed twice(writeFile("twice.pdf", whole));
+    ASSERT_EQ(twice.sign(provider), KWPW_OK) << twice.message();
+    const size_t first = readFile(twice.save("first.pdf")).size();
+    ASSERT_EQ(twice.sign(provider, 2), KWPW_OK) << twice.message();
+    const std::string sealed = readFile(twice.save("second.pdf"));
+    Signed cut(writeFile("cut.pdf", sealed.substr(0, (first + sealed.size()) / 2)));
+    ASSERT_NE(kwpw_damage(cut), "");
+    Signed kept(cut.save("kept.pdf"));
+    EXPECT_EQ(kwpw_damage(kept), "");
+    EXPECT_EQ(kept.verify(provider), "0") << "the state with the first seal";
+}
+
+// A flipped letter of a name in the directory: the part seems never to have been there.
+TEST(Whole, APartUnderAnotherNameIsDamage)
+{
+    TestProvider provider;
+    std::string package = threePages().bytes();
+    package[package.rfind("a.png")] ^= 1;
+    Signed document(writeFile("misnamed.ofd", package));
+    EXPECT_EQ(document.sign(provider), KWPW_SIGN_FAILED);
+    EXPECT_NE(document.message().find("名称已损坏"), std::string::npos) << document.message();
+    EXPECT_EQ(kwpw_do_integrity(document, provider, "id", 2), KWPW_SIGN_FAILED);
+}
+
+// What disks and cables lose, and no sum tells.
+TEST(Whole, AStreamThatEndsEarlyAndAnEmptySectorAreDamage)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const std::string drawing = packed("0 0 1 rg 0 0 99 99 re f");
+    std::string pdf = pdfWith(drawing),
+                padded = replaced(pdf, "/BaseFont/", std::string(1500, ' ') + "/BaseFont/");
+    std::string early = pdfWith(drawing.substr(0, drawing.size() / 2));
+    const size_t sector = (padded.rfind("/BaseFont/") - 1100) / 512 * 512 + 512;
+    padded.replace(sector, 512, 512, '\0');
+    for (const std::string &bytes : { early, padded }) {
+        Signed document(writeFile("lost.pdf", bytes));
+        EXPECT_EQ(document.sign(provider), KWPW_SIGN_FAILED);
+        EXPECT_EQ(document.message().find("文件已损坏，不能签章"), 0U) << document.message();
+    }
+}
+
+// Half a scan is sharp and gray below; as a page it would pass for a whole one.
+TEST(Whole, HalfAPhotoIsTold)
+{
+    TestProvider provider;
+    const std::string png = writeFile("scan.png", rgbPicture(1000, 1000, { 200, 30, 30 })),
+                      jpeg = testFolder() + "/scan.jpg", made = testFolder() + "/scan.ofd";
+    ASSERT_EQ(kwpw_document_convert_file(png.c_str(), jpeg.c_str(), "", "jpg", 1, "", 0), KWPW_OK);
+    const std::string whole = readFile(jpeg);
+    for (const bool half : { false, true }) {
+        writeFile("scan.jpg", half ? whole.substr(0, whole.size() * 2 / 3) : whole);
+        EXPECT_EQ(kwpw_document_convert_file(jpeg.c_str(), made.c_str(), "", "ofd", 1, "", 0),
+            half ? KWPW_INCOMPLETE : KWPW_OK);
+        Signed document(made);
+        EXPECT_EQ(document.sign(provider) == KWPW_OK, !half) << document.message();
+    }
 }
 
 // A picture's palette stands in the head of its stream, which laying out the page has read.

@@ -508,6 +508,11 @@ TEST_F(DocumentWindow, whoOnlyReadsADamagedDocumentLeavesItsFileAsItCame)
     const auto *bar = frame->findChild<QWidget *>("damageBar");
     EXPECT_TRUE(bar && bar->isVisible());
     EXPECT_TRUE(frame->invoke("GetDocDamage", {}).toString().startsWith("文件末尾缺失"));
+    for (const char *name : { "left.pdf", "left.txt" }) {
+        EXPECT_FALSE(frame->invoke("exportFile", { folder.filePath(name), 0, 96, "all", 0 }).toBool())
+            << name;
+        EXPECT_TRUE(QFile::exists(folder.filePath(name))) << "what is left";
+    }
     EXPECT_FALSE(frame->getDoc()->isModified());
     frame->closeTab();
     EXPECT_TRUE(goes(frame));

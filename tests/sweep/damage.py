@@ -3,7 +3,9 @@
 
     tests/sweep/damage.py [-b BUILD] [-j JOBS] [-t TIMES] [--seal ID] FILE... | @LIST
 
-Each document is cut off at ten places and gets one bit flipped at ten others. What opens must look as before, or
+Each document is cut off at ten places, gets one bit flipped at ten others, and suffers what files do on their way:
+a download that ended with zeros or a page of the server, line ends that a text transfer has changed, a sector that a
+disk has lost. What opens must look as before, or
 the engine must say what it lacks (document_get_damage); with --seal, it must not take that seal (PIN on
 standard input). Prints a line for each that fails, and the sum."""
 import argparse
@@ -29,6 +31,9 @@ def looks(ops, name):
         return None, ''
     ops.set_show_params(document, ctypes.c_float(0.5), ctypes.c_float(0))
     count = ops.count_pages(document)
+    if count < 1: # as the reader has it
+        ops.close_document(document)
+        return None, ''
     pages = [count] + [hashlib.md5(repr(ops.pixels(document, number)).encode()).hexdigest()
                        for number in range(1, min(count, MOST_PAGES) + 1)]
     told = (ops.document_get_damage(document) or b'').decode()
@@ -43,6 +48,14 @@ def damaged(data, times, chance):
     for i in range(times):
         place = chance.randrange(len(data))
         yield f'bit at {place}', data[:place] + bytes([data[place] ^ 1 << chance.randrange(8)]) + data[place + 1:]
+    if times:
+        place = chance.randrange(len(data) // 2, len(data))
+        yield f'zeros from {place}', data[:place] + bytes(len(data) - place)
+        yield f'server page from {place}', data[:place] + b'<html><body><h1>502 Bad Gateway</h1></body></html>\r\n'
+        yield 'line ends for others', data.replace(b'\r\n', b'\n').replace(b'\n', b'\r\n')
+        yield 'line ends for us', data.replace(b'\r\n', b'\n')
+        place = place // 512 * 512
+        yield f'no sector at {place}', data[:place] + bytes(512) + data[place + 512:]
 
 
 def takes_seal(options, name):
@@ -72,7 +85,7 @@ def try_document(job):
             result = 'refused' if not pages else 'told' if told else 'same' if same else 'SILENT'
             if options.seal and pages and not same and takes_seal(options, copy):
                 result = 'SEALED'
-            found[what[:3] + ' ' + result] += 1
+            found[what.split()[0] + ' ' + result] += 1
             if result.isupper():
                 lines += f'{name}: {what}: {result}\n'
     return lines, found

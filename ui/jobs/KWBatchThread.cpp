@@ -3,7 +3,11 @@
 #include <QFileInfo>
 #include <QStorageInfo>
 
-#include "document/IKWDocManager.h"
+BatchResult doneWith(const QString &text, const QString &link, const QString &linkText, const QString &damage)
+{
+    return { BatchState::Done, damage.isEmpty() ? text : text + QStringLiteral("，但") + damage, link,
+        linkText };
+}
 
 BatchResult failedIn(
     const QString &folder, const QString &text, IKWDocManager *documents, const QString &source)

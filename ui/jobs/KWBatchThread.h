@@ -8,8 +8,7 @@
 #include <QVector>
 
 #include "base/KWProgress.h"
-
-class IKWDocManager;
+#include "document/IKWDocManager.h"
 
 enum class BatchState {
     Waiting, // nothing was done yet
@@ -26,6 +25,9 @@ struct BatchResult {
     QString linkText;
 };
 
+// With a word on what a damaged source lacked: of the last operation, unless it is given.
+BatchResult doneWith(const QString &text, const QString &link, const QString &linkText,
+    const QString &damage = lastFileDamage());
 // And why, where that is known. `source` may be encrypted.
 BatchResult failedIn(const QString &folder, const QString &text, IKWDocManager *documents = nullptr,
     const QString &source = QString());

@@ -50,9 +50,8 @@ BatchResult convert(
         source, target, file.suffix(), QLatin1String(to.suffix), 1, QStringLiteral("*"), 0);
     const bool isEndless = code == 0 && to.kind == PdfDocument && documents->lastDayOf(source).isValid();
     if (code == 0)
-        return { BatchState::Done,
-            isEndless ? QStringLiteral("转换成功，但没有阅读期限") : QStringLiteral("转换成功"),
-            isPicture ? folder : target, QStringLiteral("打开") };
+        return doneWith(isEndless ? QStringLiteral("转换成功，但没有阅读期限") : QStringLiteral("转换成功"),
+            isPicture ? folder : target, QStringLiteral("打开"));
     if (isPicture)
         removeSeries(target); // the pages that went well
     if (code == 2)

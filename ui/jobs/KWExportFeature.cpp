@@ -66,8 +66,16 @@ void KWExportFeature::onCancelExport()
     m_status = ExportCancelled;
 }
 
-bool KWExportFeature::endExport(bool success)
+// A file that a damaged document gave is no success for hosts, though it stays. Who takes page by page knows
+// the damage from the document.
+bool KWExportFeature::endExport(bool success, bool byPage)
 {
+    if (success && byPage && !document()->damage().isEmpty())
+        m_failure = QStringLiteral("原文件已损坏：") + document()->damage();
+    if (success && !m_failure.isEmpty()) {
+        m_failure.prepend(QStringLiteral("已导出，但"));
+        success = false;
+    }
     int running = ExportRuns; // a cancelled job stays cancelled
     m_status.compare_exchange_strong(running, success ? ExportDone : ExportFailed);
     return success;
@@ -93,9 +101,9 @@ bool KWExportFeature::exportFile(const QString &path, int dpi, const QString &pa
             pages == QLatin1String("all") ? QStringLiteral("1-%1").arg(document->pageCount()) : pages,
             &m_failure));
     if (suffix == QLatin1String("txt"))
-        return endExport(exportText(path, document->parsePageDesc(pages)));
+        return endExport(exportText(path, document->parsePageDesc(pages)), true);
     if (pictures.contains(suffix))
-        return endExport(exportPictures(path, document->parsePageDesc(pages), qMax(dpi, 72)));
+        return endExport(exportPictures(path, document->parsePageDesc(pages), qMax(dpi, 72)), true);
     return endExport(false);
 }
 
@@ -171,8 +179,10 @@ bool KWExportFeature::exportImgResource(const QString &folder, const QString &pa
     const QString all = QStringLiteral("1-%1").arg(document()->pageCount());
     const QString wanted = pages == QLatin1String("all") ? all : pages;
     if (document()->hiddenPages().isEmpty() && !document()->isModified() && !document()->isTemporary()
-        && documents->exportImageResources(document()->localFilePath(), folder, wanted))
+        && documents->exportImageResources(document()->localFilePath(), folder, wanted)) {
+        m_failure = lastFileDamage();
         return endExport(true);
+    }
     // What is open has been changed, or has no file that can be read without its password.
     return endExport(!m_progress.stopped && document()->exportPictures(folder, wanted, &m_failure));
 }

@@ -86,10 +86,11 @@ bool KWJobsFeature::createFromFile()
     QTemporaryDir folder(draftFolder() + QStringLiteral("XXXXXX"));
     const QString suffix = this->suffix(), target = folder.filePath(untitledName(window(), suffix));
     int code = -1;
-    QString reason;
+    QString reason, damage;
     doLongWork(window(), QStringLiteral("正在创建文档，请稍候"), [&] {
         code = global->docManager()->documentConvert(
             source, target, QFileInfo(source).suffix().toLower(), suffix, 1, QStringLiteral("*"), 0);
+        damage = lastFileDamage();
         reason = code == 2 ? QStringLiteral("文档已加密") : lastFileFailure();
     });
     if (!alive)
@@ -102,6 +103,8 @@ bool KWJobsFeature::createFromFile()
     if (!openUntitled(target))
         return false;
     folder.setAutoRemove(false); // the window that shows it removes it
+    if (!damage.isEmpty() && alive)
+        frame()->tell(QStringLiteral("提示"), QStringLiteral("已创建文件，但") + damage);
     return true;
 }
 

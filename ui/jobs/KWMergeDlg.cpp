@@ -32,9 +32,11 @@ static BatchResult merge(
             faults[source] = QStringLiteral("其中有文档不允许导出");
         pages += count;
     }
+    QString damage;
     const auto join = [&](const QStringList &files) { // how many pages came along; -1: there is no file
-        return documents->docConvertFromMutilFile(target, QString(), files) ? documents->filePageCount(target)
-                                                                            : -1;
+        const bool joined = documents->docConvertFromMutilFile(target, QString(), files);
+        damage = lastFileDamage();
+        return joined ? documents->filePageCount(target) : -1;
     };
     if (faults.isEmpty()) {
         const int joined = join(sources);
@@ -42,9 +44,9 @@ static BatchResult merge(
             const bool isEndless = docKindOfName(target) == PdfDocument
                 && std::any_of(sources.begin(), sources.end(),
                     [=](const QString &source) { return documents->lastDayOf(source).isValid(); });
-            BatchResult done{ BatchState::Done,
+            BatchResult done = doneWith(
                 isEndless ? QStringLiteral("合并成功，但没有阅读期限") : QStringLiteral("合并成功"), target,
-                QStringLiteral("打开") };
+                QStringLiteral("打开"), damage);
             QStringList strict = documents->forbiddenIn(target).isEmpty() ? QStringList() : sources;
             const auto forbidsNothing = [=](const QString &source) {
                 return documents->forbiddenIn(source).isEmpty();

@@ -124,11 +124,15 @@ public:
         }
         return write(m_piece, target, countedFrom(m_first, m_parts[index]));
     }
+    QString damage() const { return m_damage; } // of the source, as far as it was read
 
 private:
     bool write(const QString &source, const QString &target, const QString &pages)
     {
-        return m_documents->documentSplit(source, target, QFileInfo(source).suffix(), pages);
+        const bool done = m_documents->documentSplit(source, target, QFileInfo(source).suffix(), pages);
+        if (m_damage.isEmpty())
+            m_damage = lastFileDamage();
+        return done;
     }
 
     static const int each = 30; // parts of a piece
@@ -136,7 +140,7 @@ private:
     const QString m_source;
     const QStringList m_parts;
     QTemporaryDir m_folder{ processPath() };
-    QString m_piece;
+    QString m_piece, m_damage;
     int m_first = 1;
 };
 
@@ -159,7 +163,7 @@ BatchResult split(KWBatchThread *thread, IKWDocManager *documents, const QString
         made.append(target);
     }
     if (made.size() == parts.size() && !made.isEmpty())
-        return { BatchState::Done, QStringLiteral("成功"), folder, QStringLiteral("目录") };
+        return doneWith(QStringLiteral("成功"), folder, QStringLiteral("目录"), cutter.damage());
     for (const QString &part : made) // some of them would look like all
         QFile::remove(part);
     return failedIn(folder, QStringLiteral("失败"), documents, source);

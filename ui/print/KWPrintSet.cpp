@@ -283,13 +283,16 @@ void KWPrintSet::onRunFinished()
     delete m_progress;
     if (run->isComplete())
         countCopies(m_document, m_copies);
-    if (!run->error().isEmpty())
-        refuseHost(run->error());
+    const QString told = run->isComplete() && !run->damage().isEmpty()
+        ? QStringLiteral("已打印，但") + run->damage()
+        : run->error();
+    if (!told.isEmpty())
+        refuseHost(told);
     const QPointer<KWPrintSet> self(this);
     emit endPrint();
-    if (self && !run->error().isEmpty() && !m_silent)
+    if (self && !told.isEmpty() && !m_silent)
         KWMessageBox::showMessage(
-            windowOf(), QStringLiteral("打印"), run->error(), KWMessageBox::Ok, KWMessageBox::Warning);
+            windowOf(), QStringLiteral("打印"), told, KWMessageBox::Ok, KWMessageBox::Warning);
     else if (self && run->isComplete() && !run->file().isEmpty() && !m_silent)
         showStatusTip(QStringLiteral("已打印到文件\n%1").arg(run->file()), windowOf());
     if (self)

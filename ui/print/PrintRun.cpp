@@ -96,5 +96,7 @@ bool PrintRun::writeSheets(const QString &path)
     }
     if (!failed.isEmpty()) // nobody may take an empty sheet for an empty page
         m_error = QStringLiteral("第%1页的内容无法打印").arg(failed.join(QStringLiteral("、")));
-    return !m_stopped && failed.isEmpty() && file.finish();
+    const bool finished = !m_stopped && failed.isEmpty() && file.finish();
+    m_damage = file.damage();
+    return finished;
 }

@@ -34,7 +34,8 @@ public:
     void stop() { m_stopped = true; }
     bool isComplete() const { return m_complete; } // all of it has gone out
     QString file() const { return m_order.pdfFile; }
-    QString error() const { return m_error; } // why it is not complete
+    QString error() const { return m_error; }   // why it is not complete
+    QString damage() const { return m_damage; } // what the document lacks on these pages
 
 signals:
     void progress(int sheets); // that are done
@@ -50,7 +51,7 @@ private:
     std::thread m_thread;
     std::atomic<bool> m_stopped{ false };
     bool m_complete = false; // this and the next belong to the thread until finished()
-    QString m_error;
+    QString m_error, m_damage;
 };
 
 #endif

@@ -175,14 +175,17 @@ bool KWFixedChildFrame::saveCopy(const QString &fileName, bool embedFonts)
     const QPointer<KWFixedChildFrame> alive(this);
     const bool converts = changesFormat(m_document, fileName);
     const bool inPlace = !embedFonts && isOwnFile(fileName);
-    const bool saved = converts ? m_document->exportToFile(fileName, QStringLiteral("all"))
+    QString lacking;
+    const bool saved = converts ? m_document->exportToFile(fileName, QStringLiteral("all"), &lacking)
         : inPlace               ? saveInPlace()
                                 : m_document->saveAs(fileName, embedFonts, true);
     if (!alive || !m_document)
         return false;
     if (!saved)
         return !inPlace && saveElsewhere(fileName); // else that was offered
-    if (converts) {
+    if (converts && !lacking.isEmpty()) {
+        tell(QStringLiteral("导出"), QStringLiteral("已导出，但") + lacking);
+    } else if (converts) {
         showStatusTip(QStringLiteral("已导出为 %1").arg(QFileInfo(fileName).fileName()), this);
     } else {
         m_mends = true; // the new file is no evidence

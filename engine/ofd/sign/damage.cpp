@@ -18,10 +18,13 @@ void findLostPages(fz_context *ctx, ofd_document *doc, kw_losses *found)
     for (const ofd_template_page &page : doc->templates)
         if (!ofd_has_part(ctx, doc, ofd_part_path(ctx, doc, doc->active->folder, page.base_loc.c_str())))
             found->push_back({ KW_PAGES_LACK, "缺失", "页面模板" });
+    for (const std::string &file : doc->active ? doc->active->resource_files() : std::vector<std::string>())
+        if (!ofd_has_part(ctx, doc, file))
+            found->push_back({ KW_PAGES_LACK, "缺失", file.substr(file.rfind('/') + 1) });
 }
 
-// Whether OFD.xml names a list of signatures, or this one a signature, that is not there: then nobody can tell
-// whether the document was sealed.
+// Whether OFD.xml names a list of signatures, or this one a signature, that is not there: then nobody can
+// tell whether the document was sealed.
 bool lacksSignatures(fz_context *ctx, ofd_document *doc)
 {
     bool lacks = false;
@@ -59,6 +62,16 @@ void findTorn(fz_context *ctx, ofd_document *doc, kw_losses *found)
     }
 }
 
+// A part that is called otherwise in the directory than where it lies seems never to have been there.
+void findMisnamed(fz_context *ctx, ofd_document *doc, kw_losses *found)
+{
+    for (int i = 0; i < fz_count_archive_entries(ctx, doc->archive); ++i) {
+        const ofd_zip_entry *part = ofd_archive_entry_at(doc->archive, i);
+        if (part && ofd_is_misnamed(ctx, doc->archive, part))
+            found->push_back({ KW_PAGES_LACK, "的名称已损坏", part->name });
+    }
+}
+
 void ignoreBytes(void *, const unsigned char *, size_t) { }
 
 // What nobody has read yet.
@@ -84,8 +97,10 @@ void ofd_find_damage(fz_context *ctx, ofd_document *doc, kw_damage_search search
 {
     if (doc->progressive || !doc->archive)
         return;
-    if (search != KW_AT_HAND)
+    if (search != KW_AT_HAND) {
         readAll(ctx, doc);
+        findMisnamed(ctx, doc, found);
+    }
     if (ofd_archive_is_rebuilt(doc->archive))
         found->push_back({ KW_PAGES_LACK, "缺失，最后的内容可能已丢失", "文件末尾" });
     findLostPages(ctx, doc, found);

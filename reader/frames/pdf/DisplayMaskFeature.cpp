@@ -15,6 +15,7 @@
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/view/KWDocViewScene.h"
+#include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWLongWork.h"
 #include "ui/widgets/KWTools.h"
 
@@ -109,14 +110,18 @@ bool DisplayMaskFeature::saveFileWithDispMask(const QString &path)
         || (suffix != QLatin1String("pdf") && suffix != QLatin1String("ofd")))
         return false;
     bool saved = false;
+    QString reason;
     const auto progress = std::make_shared<KWProgress>(); // outlives this window
     m_progress = progress;
     const auto save = [&, masks = m_masks->masks()] {
         const std::lock_guard<std::mutex> lock(m_saving);
         watchProgress(progress.get());
-        saved = !progress->stopped && document->exportToFile(path, QStringLiteral("all"), nullptr, masks);
+        saved = !progress->stopped && document->exportToFile(path, QStringLiteral("all"), &reason, masks);
         watchProgress(nullptr);
     };
+    const QPointer<QWidget> frame(this->frame());
     doLongWork(window(), QStringLiteral("正在保存..."), save, progress.get());
+    if (frame && !reason.isEmpty())
+        tellHost(frame, reason);
     return saved;
 }
