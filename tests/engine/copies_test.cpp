@@ -77,7 +77,7 @@ TEST_F(Copies, EndAtTheEdgeOfThePage)
     ops->drop_page(page);
 }
 
-// The second page shows no mask, and hides the word in a field, a list and on a layer.
+// The second page shows no mask, and hides the word in a field, a list, a stamp and on a layer.
 TEST_F(Copies, WithMasksHideNothingElsewhere)
 {
     open(writeFile("hides.pdf",
@@ -87,7 +87,7 @@ TEST_F(Copies, WithMasksHideNothingElsewhere)
             { { 3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[23 0 R]/Resources<<" + font + ">>>>" },
                 { 4, pdfStream("", "BT /F 9 Tf 9 100 Td (secret) Tj ET") },
                 { 5,
-                    "<</Type/Page/Parent 2 0 R/Contents 6 0 R/Annots[21 0 R 22 0 R]/Resources<<" + font
+                    "<</Type/Page/Parent 2 0 R/Contents 6 0 R/Annots[21 0 R 22 0 R 24 0 R]/Resources<<" + font
                         + "/Properties<</L 20 0 R>>>>>>" },
                 { 6,
                     pdfStream("",
@@ -97,6 +97,10 @@ TEST_F(Copies, WithMasksHideNothingElsewhere)
                 { 22,
                     "<</Type/Annot/Subtype/Widget/FT/Ch/Ff 131072/T(b)/V(open)/Opt[(open)(secret)]/F 4"
                     "/Rect[60 9 99 20]/DA(/F 9 Tf)>>" },
+                { 24, "<</Type/Annot/Subtype/Stamp/F 2/Rect[9 30 99 50]/AP<</N 25 0 R>>>>" },
+                { 25,
+                    pdfStream("/Type/XObject/Subtype/Form/BBox[0 0 90 20]/Resources<<" + font + ">>",
+                        "BT /F 9 Tf 9 9 Td (secret) Tj ET") },
                 { 23,
                     "<</Type/Annot/Subtype/Square/Rect[5 95 60 115]/F 4/KWAnnot(RectMask)/IC[1 1 1]>>" } })));
     ASSERT_EQ(ops->document_convert(doc, out("pdf").c_str(), "pdf", 1), KWPW_OK);
