@@ -113,6 +113,20 @@ TEST_F(Copies, WithMasksHideNothingElsewhere)
         EXPECT_NE(readFile(out("txt")).find(word), std::string::npos) << word;
 }
 
+// Names have letters beyond the first 65536, too.
+TEST_F(Copies, OfSomePagesCanBeSearched)
+{
+    PackageBuilder package;
+    package.page("<ofd:TextObject ID=\"9\" Boundary=\"5 5 40 10\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"6\">"
+                 "𠮷田</ofd:TextCode></ofd:TextObject>");
+    package.page("");
+    const std::string source = package.file("names.ofd");
+    ASSERT_EQ(ops->document_convert_file(source.c_str(), out("pdf").c_str(), "", "pdf", 1, "1", 0), KWPW_OK);
+    ASSERT_EQ(ops->document_convert_file(out("pdf").c_str(), out("txt").c_str(), "", "txt", 1, nullptr, 0),
+        KWPW_OK);
+    EXPECT_NE(readFile(out("txt")).find("𠮷田"), std::string::npos) << readFile(out("txt"));
+}
+
 // Whatever the file is: a title, a part of a package, or the order of a font's letters.
 TEST_F(Copies, AreReadBack)
 {
