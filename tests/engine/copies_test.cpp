@@ -45,12 +45,18 @@ TEST_F(Copies, EndAtTheEdgeOfThePage)
     const std::string source = writeFile("wide.pdf",
         revisedPdf(readFile(PdfFile({ "" }, 25.4, 25.4).name),
             { { 3,
-                  "<</Type/Page/Parent 2 0 R/MediaBox[0 0 60 60]/Contents 4 0 R/Resources<<" + font
-                      + "/XObject<</I 5 0 R>>>>>>" },
+                  "<</Type/Page/Parent 2 0 R/MediaBox[0 0 60 60]/Contents 4 0 R/Annots[6 0 R 8 0 "
+                  "R]/Resources<<"
+                      + font + "/XObject<</I 5 0 R>>>>>>" },
                 { 4,
                     pdfStream("",
                         "q 120 0 0 60 -60 0 cm /I Do Q BT /F 9 Tf -50 30 Td (secret) Tj 55 0 Td (seen) Tj "
                         "ET") },
+                { 6, "<</Type/Annot/Subtype/Stamp/F 4/Rect[9 -40 50 -9]/AP<</N 7 0 R>>>>" },
+                { 7,
+                    pdfStream("/Type/XObject/Subtype/Form/BBox[0 0 41 31]/Resources<<" + font + ">>",
+                        "BT /F 9 Tf 9 9 Td (secret) Tj ET") },
+                { 8, "<</Type/Annot/Subtype/Text/F 4/Rect[90 9 99 18]/Contents(remark)>>" },
                 { 5,
                     pdfStream("/Subtype/Image/Width 120/Height 60/BitsPerComponent 8/ColorSpace/DeviceGray",
                         pixels) } }));
@@ -68,6 +74,7 @@ TEST_F(Copies, EndAtTheEdgeOfThePage)
     for (const std::string &file : { pdf, back, sheet }) {
         const std::string content = contentOf(file);
         EXPECT_EQ(content.find("secret"), content.npos) << file;
+        EXPECT_TRUE(file != pdf || content.find("remark") != content.npos);
         EXPECT_TRUE(file == back || content.find("publicpublic") != content.npos)
             << file; // it numbers colours
     }
