@@ -1,6 +1,9 @@
 #include "engine/fitz/covered.h"
 
+#include "engine/fitz/paper.h"
+
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 
 // How many pixels a sheet reaches around what it hides: lines and letters are thinner.
@@ -34,21 +37,11 @@ static bool isBelowSheet(const fz_pixmap *onWhite, const fz_pixmap *onBlack, int
 bool kw_hides_content(const fz_pixmap *onWhite, const fz_pixmap *onBlack, const fz_pixmap *content)
 {
     const int blank = 3 * 200, fewest = 4; // a decimal point changes a sum
-    const int cell = margin + 1;           // what hides one of its pixels reaches over its first one, too
     int count = 0;
-    const auto isHidden = [&](int x, int y) {
-        const unsigned char *pixel = content ? pixelAt(content, x, y) : nullptr;
-        return (!pixel || lightness(pixel) < blank) && isOpaque(onWhite, onBlack, x, y)
-            && isBelowSheet(onWhite, onBlack, x, y);
-    };
-    for (int top = 0; top < onWhite->h && count < fewest; top += cell)
-        for (int left = 0; left < onWhite->w && count < fewest; left += cell) {
-            if (!isOpaque(onWhite, onBlack, left, top))
-                continue;
-            for (int y = top; y < std::min(top + cell, onWhite->h); ++y)
-                for (int x = left; x < std::min(left + cell, onWhite->w); ++x)
-                    count += isHidden(x, y);
-        }
+    for (int y = 0; y < onWhite->h && count < fewest; ++y)
+        for (int x = 0; x < onWhite->w; ++x)
+            count += (!content || lightness(pixelAt(content, x, y)) < blank)
+                && isBelowSheet(onWhite, onBlack, x, y);
     return count >= fewest;
 }
 
@@ -86,4 +79,31 @@ bool kw_erases_content(const fz_pixmap *before, const fz_pixmap *after)
                 && std::abs(paper[2] - is[2]) < close;
         }
     return count >= fewest;
+}
+
+// The other picture may be finer: its pixels lie a little beside those of the first.
+static bool hasNearby(const fz_pixmap *pixels, int x, int y, const unsigned char *wanted)
+{
+    const int reach = 2, difference = 112;
+    for (int v = std::max(0, y - reach); v <= std::min(pixels->h - 1, y + reach); ++v)
+        for (int u = std::max(0, x - reach); u <= std::min(pixels->w - 1, x + reach); ++u) {
+            const unsigned char *pixel = pixels->samples + v * pixels->stride + u * pixels->n;
+            if (std::abs(pixel[0] - wanted[0]) < difference && std::abs(pixel[1] - wanted[1]) < difference
+                && std::abs(pixel[2] - wanted[2]) < difference)
+                return true;
+        }
+    return false;
+}
+
+bool kw_says_the_same(const fz_pixmap *a, const fz_pixmap *b)
+{
+    const int fewest = 4; // a decimal point changes a sum
+    int count = 0;
+    for (int y = 0; y < a->h && count < fewest; ++y)
+        for (int x = 0; x < a->w; ++x) {
+            const unsigned char *one = a->samples + y * a->stride + x * a->n,
+                                *other = b->samples + y * b->stride + x * b->n;
+            count += !hasNearby(b, x, y, one) || !hasNearby(a, x, y, other);
+        }
+    return count < fewest;
 }

@@ -3,6 +3,7 @@
 #define ENGINE_FITZ_COVERED_H
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/mupdf.h"
 #include "engine/fitz/paper.h"
 
 // From what was drawn on white and on black paper: where both are the same, nothing shines through. Without
@@ -17,27 +18,9 @@ bool kw_paints_light(const fz_pixmap *onBlack);
 template <class Draw> fz_rect kw_drawn_box(fz_context *ctx, fz_rect page, const Draw &draw)
 {
     fz_rect drawn = fz_empty_rect;
-    fz_device *device = fz_new_bbox_device(ctx, &drawn);
-    fz_try(ctx)
-    {
-        draw(device, fz_identity);
-        fz_close_device(ctx, device);
-    }
-    fz_always(ctx) fz_drop_device(ctx, device);
-    fz_catch(ctx) fz_rethrow(ctx);
+    kw_draw_and_drop(
+        ctx, fz_new_bbox_device(ctx, &drawn), [&](fz_device *device) { draw(device, fz_identity); });
     return fz_intersect_rect(drawn, page);
-}
-
-template <class Content, class Above, class Judge>
-bool kw_judge_part(fz_context *ctx, fz_rect box, float pixels, const Content &content, const Above &above,
-    const Judge &judge)
-{
-    const float side = pixels * std::max(box.x1 - box.x0, box.y1 - box.y0);
-    return kw_on_paper(ctx, box, side, content, [&](fz_pixmap *before, fz_matrix matrix) {
-        return kw_with_drawn(
-            ctx, fz_clone_pixmap(ctx, before), [&](fz_device *device) { above(device, matrix); },
-            [&](fz_pixmap *after) { return judge(before, after); });
-    });
 }
 
 // `judge(before, after)` sees the box, or one part of it after the other, without and with what lies above:
@@ -56,7 +39,14 @@ bool kw_judge_above(fz_context *ctx, fz_rect box, float pixels, const Content &c
         const float x = box.x0 + float(i % across) * side, y = box.y0 + float(i / across) * side;
         const fz_rect part = { x, y, std::min(x + side + overlap, box.x1),
             std::min(y + side + overlap, box.y1) };
-        if (!fz_is_empty_rect(part) && kw_judge_part(ctx, part, pixels, content, above, judge))
+        const auto judgePart = [&](fz_pixmap *before, fz_matrix matrix) {
+            return kw_with_drawn(
+                ctx, fz_clone_pixmap(ctx, before), [&](fz_device *device) { above(device, matrix); },
+                [&](fz_pixmap *after) { return judge(before, after); });
+        };
+        if (!fz_is_empty_rect(part)
+            && kw_on_paper(
+                ctx, part, pixels * std::max(part.x1 - part.x0, part.y1 - part.y0), content, judgePart))
             return true;
     }
     return false;
@@ -88,5 +78,8 @@ bool kw_is_covered(fz_context *ctx, fz_rect bounds, const Content &content, cons
             });
     });
 }
+
+// Whether two pictures of one size say the same: every dot of one is on the other, too.
+bool kw_says_the_same(const fz_pixmap *a, const fz_pixmap *b);
 
 #endif

@@ -15,17 +15,18 @@ inline fz_pixmap *kw_new_paper(fz_context *ctx, int width, int height)
     return pixels;
 }
 
-// Runs `draw(device)` on the pixmap.
+// Runs `draw(device)`, closes the device and drops it.
+template <class Draw> void kw_draw_and_drop(fz_context *ctx, fz_device *device, const Draw &draw)
+{
+    kw_with(ctx, device, fz_drop_device, [&](fz_device *own) {
+        draw(own);
+        fz_close_device(ctx, own);
+    });
+}
+
 template <class Draw> void kw_draw_on(fz_context *ctx, fz_pixmap *pixels, const Draw &draw)
 {
-    fz_device *device = kw_new_fine_device(ctx, pixels);
-    fz_try(ctx)
-    {
-        draw(device);
-        fz_close_device(ctx, device);
-    }
-    fz_always(ctx) fz_drop_device(ctx, device);
-    fz_catch(ctx) fz_rethrow(ctx);
+    kw_draw_and_drop(ctx, kw_new_fine_device(ctx, pixels), draw);
 }
 
 // What `draw(device, matrix)` shows in the box, as a picture that is fine enough for printers. The rest of it

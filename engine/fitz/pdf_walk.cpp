@@ -16,8 +16,7 @@ const struct {
 
 uint64_t name(const char *text) { return kw_pdf_sum_of(KW_NAME, text); }
 const struct { // of the entries that say how an object is to be read
-    uint64_t length = name("Length"), file = name("F"), filter = name("Filter"), flate = name("FlateDecode"),
-             parameters = name("DecodeParms"), dp = name("DP"), type = name("Type"), pack = name("ObjStm"),
+    uint64_t length = name("Length"), file = name("F"), type = name("Type"), pack = name("ObjStm"),
              extends = name("Extends"), linearized = name("Linearized"), all = name("L"), rights = name("P");
 } names;
 
@@ -26,20 +25,31 @@ const struct { // of the entries that say how an object is to be read
 struct Facts { // that the entries of an object's dictionary tell
     int64_t length = -1, length_holder = 0, file_length = -1;
     bool is_pack = false, is_outside = false, is_linearized = false, leads_elsewhere = false;
-    bool is_filtered = false, is_flate = false, has_parameters = false;
 };
 
-class Value {
-public:
-    Value(const kw_pdf_tables &listed, int64_t size, int64_t pack, kw_pdf_findings *found)
-        : tables(listed)
-        , packPlace(pack)
-        , largest(std::max<int64_t>(size, INT32_MAX))
-        , findings(found)
-    {
-    }
-
-    Facts facts;
+struct Value {
+    const kw_pdf_tables &tables;
+    const int64_t packPlace; // 0: that of the words is their place in the file
+    const int64_t largest;   // number: a place in the file may need more than 32 bits
+    kw_pdf_findings *findings;
+    Facts facts = {};
+    struct Level {
+        bool is_dict, awaits_key;
+        size_t first; // of its pairs
+    };
+    struct Pair {
+        uint64_t key;
+        int64_t begin, end; // of the value
+    };
+    static const int deepest = 1000, shortest = 99;
+    kw_pdf_text *text = nullptr;
+    int64_t number = 0;
+    uint64_t latestKey = 0;
+    bool counts = false, differs = false;
+    std::vector<Level> open = {};
+    std::vector<Pair> pairs = {};
+    kw_pdf_token before[2] = {}; // the last two words
+    uint64_t key = 0;            // of the object, whose value follows
 
     // Up to a word that ends it, or to the next object: that is the answer. `object`: its number, 0 for a
     // trailer. What does not count is only passed.
@@ -65,16 +75,6 @@ public:
     }
 
     bool isWhole() const { return open.empty(); }
-
-private:
-    struct Level {
-        bool is_dict, awaits_key;
-        size_t first; // of its pairs
-    };
-    struct Pair {
-        uint64_t key;
-        int64_t begin, end; // of the value
-    };
 
     void doubt(const char *rule) { findings->doubt(rule, number); }
 
@@ -169,9 +169,7 @@ private:
             return;
         key = token.sum;
         facts.is_outside = facts.is_outside || key == names.file;
-        facts.is_filtered = facts.is_filtered || key == names.filter;
         facts.is_linearized = facts.is_linearized || key == names.linearized;
-        facts.has_parameters = facts.has_parameters || key == names.parameters || key == names.dp;
     }
 
     void close(int64_t end)
@@ -233,25 +231,9 @@ private:
             facts.length = number;
         if (key == names.all)
             facts.file_length = number;
-        if (key == names.filter)
-            facts.is_flate = value.sum == names.flate;
         if (key == names.type)
             facts.is_pack = value.sum == names.pack;
     }
-
-    static const int deepest = 1000, shortest = 99;
-    const kw_pdf_tables &tables;
-    const int64_t packPlace; // 0: that of the words is their place in the file
-    const int64_t largest;   // number: a place in the file may need more than 32 bits
-    kw_pdf_findings *findings;
-    kw_pdf_text *text = nullptr;
-    int64_t number = 0;
-    uint64_t latestKey = 0;
-    bool counts = false, differs = false;
-    std::vector<Level> open;
-    std::vector<Pair> pairs;
-    kw_pdf_token before[2]; // the last two words
-    uint64_t key = 0;       // of the object, whose value follows
 };
 
 // ---- the file ----
@@ -272,10 +254,9 @@ public:
         , text(read, length)
         , tables(listed)
         , findings(found)
-        , value(listed, length, 0, found)
+        , value{ listed, 0, std::max<int64_t>(length, INT32_MAX), found }
         , seen(listed.objects.size())
     {
-        found->streams.resize(seen.size());
     }
 
     bool run()
@@ -364,7 +345,7 @@ private:
         const Facts facts = value.facts;
         isLinearized = !behind && facts.is_linearized && facts.file_length == size;
         if (last.sum == kw_pdf_words.stream)
-            readStream(facts, number, counts, isCurrent);
+            readStream(facts, number, counts);
         if (isCurrent)
             seen[size_t(number)] = true;
         if (isCurrent && facts.is_pack
@@ -408,7 +389,7 @@ private:
     }
 
     // Where its length does not lead to its end, it ends with the first word for that.
-    void readStream(const Facts &facts, int64_t number, bool counts, bool is_current)
+    void readStream(const Facts &facts, int64_t number, bool counts)
     {
         while (text.peek() == ' ')
             text.next();
@@ -423,8 +404,6 @@ private:
         }
         if (!fits)
             text.go(begin);
-        else if (is_current && !facts.has_parameters && facts.is_filtered == facts.is_flate)
-            findings->streams[size_t(number)] = { begin, size_t(length), facts.is_flate };
         if (begin >= endlessFrom || !text.find("endstream")) { // it goes on in what is appended to the file
             endlessFrom = std::min(begin, endlessFrom);
             text.go(begin);
@@ -519,7 +498,7 @@ void kw_pdf_walk_pack(
             findings->doubt("打包的对象不在交叉引用表所说的位置", number.number);
     }
     std::sort(all.begin(), all.end());
-    Value value(tables, 0, tables.find(pack.number).place, findings);
+    Value value{ tables, tables.find(pack.number).place, INT32_MAX, findings };
     for (size_t i = 0; i + 1 < all.size(); ++i) {
         if (!all[i].second)
             continue;

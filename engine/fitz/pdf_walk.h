@@ -29,12 +29,6 @@ struct kw_pdf_tables {
     }
 };
 
-struct kw_pdf_stored_stream { // as it lies in the file
-    int64_t begin;            // 0: it does not, or only MuPDF can make it out
-    size_t length;
-    bool packed; // by zlib
-};
-
 struct kw_pdf_pack { // an object that packs others
     int number;
     int64_t count, first;
@@ -54,7 +48,6 @@ struct kw_pdf_findings {
     int64_t named = 0;       // the highest object number beyond the tables that something refers to
     int lost = 0;            // a listed object that does not stand at its place; 0: all do
     std::vector<std::pair<int64_t, int64_t>> strings; // long ones in hexadecimal, as signatures are written
-    std::vector<kw_pdf_stored_stream> streams;        // by the number of the object
 
     void doubt(const char *rule, int64_t object)
     {

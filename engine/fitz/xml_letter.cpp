@@ -17,13 +17,20 @@ const size_t deepest = 250; // elements within each other; the tree has a few mo
 
 text textOf(const xmlChar *from) { return from ? reinterpret_cast<const char *>(from) : text(); }
 
-class Letter {
-public:
-    Letter(text namespaces, const kw_xml_schema &rules)
-        : own(namespaces)
-        , schema(rules)
-    {
-    }
+struct Letter {
+    const text own;
+    const kw_xml_schema &schema;
+    struct Element {
+        text name;
+        int type;
+        uint64_t seen; // below it, of those that stand there once
+    };
+    xmlParserCtxtPtr parser = nullptr;
+    std::vector<Element> open = {};
+    std::string words = {}; // since the latest tag
+    text ownNamespace = {}; // one for the part: who knows one edition of the standard passes over the others
+    bool isProper = true, hasRoot = false;
+    int found = 0;
 
     int run(text part)
     {
@@ -65,14 +72,7 @@ public:
         return ownNamespace.empty() ? found & ~(XML_FOREIGN | XML_UNKNOWN) : found; // else all belongs to it
     }
 
-private:
     static const int unread = XML_IMPROPER | XML_HAS_ANY;
-    struct Element {
-        text name;
-        int type;
-        uint64_t seen; // below it, of those that stand there once
-    };
-
     void fail()
     {
         isProper = false;
@@ -133,15 +133,6 @@ private:
         checkWords();
         open.resize(std::max<size_t>(open.size(), 1) - 1);
     }
-
-    const text own;
-    const kw_xml_schema &schema;
-    xmlParserCtxtPtr parser = nullptr;
-    std::vector<Element> open;
-    std::string words; // since the latest tag
-    text ownNamespace; // one for the part: who knows one edition of the standard passes over the others
-    bool isProper = true, hasRoot = false;
-    int found = 0;
 };
 
 } // namespace
@@ -153,6 +144,6 @@ int kw_xml_by_the_letter(
     // What nobody reads here others may show.
     if (kw_is_xml_too_large(data, length) || !kw_xml_says_its_encoding(data, length, &converted))
         return XML_IMPROPER | XML_HAS_ANY;
-    return Letter(own, schema)
-        .run(converted.empty() ? text(reinterpret_cast<const char *>(data), length) : text(converted));
+    return Letter{ own, schema }.run(
+        converted.empty() ? text(reinterpret_cast<const char *>(data), length) : text(converted));
 }

@@ -11,16 +11,15 @@
 
 namespace {
 
-class Walk {
-public:
-    Walk(fz_context *context, fz_archive *zip)
-        : ctx(context)
-        , archive(zip)
-        , index(*kw_index_of(zip))
-    {
-    }
-
-    ofd_zip_walk found;
+struct Walk {
+    fz_context *const ctx;
+    fz_archive *const archive;
+    const kw_archive_index &index;
+    ofd_zip_walk found = {};
+    std::string block = {};
+    uint64_t start = 0; // of that block
+    int ends = 0;       // records that end the file
+    bool isEnd = false; // the latest one does
 
     bool run()
     {
@@ -44,7 +43,6 @@ public:
         return true;
     }
 
-private:
     // The bytes there, from a block that neighbours share. Fewer where the file ends or cannot be read.
     std::string_view read(uint64_t at, uint64_t length)
     {
@@ -149,14 +147,7 @@ private:
         return std::string(read(uint64_t(entry.offset) + head, entry.compressed_size));
     }
 
-    fz_context *const ctx;
-    fz_archive *const archive;
-    const kw_archive_index &index;
-    std::string block;
-    uint64_t start = 0;                            // of that block
     const std::string_view padding{ "\0\r\n", 3 }; // tapes and transfers fill the last block, or end its line
-    int ends = 0;                                  // records that end the file
-    bool isEnd = false;                            // the latest one does
 };
 
 } // namespace
@@ -166,7 +157,7 @@ ofd_zip_walk ofd_walk_zip(fz_context *ctx, fz_archive *archive)
     const kw_archive_index *index = kw_index_of(archive);
     if (!index || !archive->file || index->growing || index->rebuilt)
         return {};
-    Walk walk(ctx, archive);
+    Walk walk{ ctx, archive, *index };
     walk.found.proper = walk.run();
     return walk.found;
 }

@@ -2,13 +2,11 @@
 
 #include "engine/fitz/below.h"
 #include "engine/fitz/errors.h"
-#include "engine/fitz/share_work.h"
 #include "engine/fitz/steady_file.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/mupdf/stored_streams.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cerrno>
 #include <mutex>
 #include <unistd.h>
@@ -22,7 +20,6 @@ struct Reading {
     std::vector<kw_pdf_stored_text> packed; // what they hold
     std::vector<size_t> unusual;
     std::vector<bool> isKnown; // packs, by number
-    std::atomic_flag isWalked = ATOMIC_FLAG_INIT;
     std::mutex guard;
     bool strict = true, failed = false;
 
@@ -185,8 +182,6 @@ void prepare(fz_context *ctx, pdf_document *pdf, Reading *all)
 // Without MuPDF, as long as the file has a descriptor.
 void walk(fz_context *ctx, const pdf_document *pdf, Reading *all)
 {
-    if (all->isWalked.test_and_set())
-        return;
     const kw_pdf_read read = [=](int64_t place, unsigned char *bytes, size_t length) {
         return readBytes(ctx, pdf->file, place, bytes, length);
     };
@@ -194,11 +189,9 @@ void walk(fz_context *ctx, const pdf_document *pdf, Reading *all)
     readPacks(pdf, all);
 }
 
-void readPlaces(
-    fz_context *ctx, pdf_document *pdf, kw_pdf_places *places, const std::function<void()> *meanwhile)
+void readPlaces(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places)
 {
     const auto all = new Reading;
-    const auto walkHere = [=] { walk(ctx, pdf, all); };
     all->tables.ends = places->signed_ends;
     *places = kw_pdf_places();
     places->signed_ends = all->tables.ends;
@@ -206,13 +199,7 @@ void readPlaces(
     fz_try(ctx)
     {
         kw_pdf_run_unrepaired(ctx, pdf, [=] { prepare(ctx, pdf, all); });
-        const int64_t least = 1 << 19; // bytes, before another thread is worth it
-        const bool isShared = meanwhile && pdf->file_size > least && kw_steady_descriptor(pdf->file) >= 0;
-        kw_share_work(isShared, walkHere, [&] {
-            if (meanwhile)
-                (*meanwhile)();
-            walkHere();
-        });
+        walk(ctx, pdf, all);
         if (all->failed)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "a part of the file cannot be read");
         kw_pdf_run_unrepaired(ctx, pdf, [=] {
@@ -226,8 +213,6 @@ void readPlaces(
         places->named = all->findings.named;
         places->careless = all->findings.careless || !all->strict;
         places->strings.swap(all->findings.strings);
-        if (!kw_pdf_crypt(pdf) && kw_steady_descriptor(pdf->file) >= 0 && !pdf_has_unsaved_changes(ctx, pdf))
-            places->streams.swap(all->findings.streams);
     }
     fz_always(ctx) delete all;
     fz_catch(ctx) fz_rethrow(ctx);
@@ -240,16 +225,15 @@ bool kw_pdf_places::is_string(int64_t begin, int64_t end) const
     return !known || std::count(strings.begin(), strings.end(), std::pair(begin, end));
 }
 
-void kw_pdf_settle(
-    fz_context *ctx, pdf_document *pdf, kw_pdf_places *places, const std::function<void()> *meanwhile)
+void kw_pdf_settle(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places)
 {
     const int repaired = pdf->repair_attempted;
-    readPlaces(ctx, pdf, places, meanwhile);
+    readPlaces(ctx, pdf, places);
     // MuPDF reads the file anew as soon as it misses the object. But perhaps nothing leads there.
     if (places->lost && !pdf->repair_attempted)
         kw_pdf_is_below(ctx, pdf_trailer(ctx, pdf), [](pdf_obj *) { return false; });
     if (pdf->repair_attempted != repaired)
-        readPlaces(ctx, pdf, places, meanwhile);
+        readPlaces(ctx, pdf, places);
 }
 
 bool kw_pdf_make_steady(fz_context *ctx, pdf_document *pdf, bool by_the_letter)

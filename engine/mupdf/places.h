@@ -7,8 +7,6 @@
 #include "engine/fitz/mupdf.h"
 #include "engine/fitz/pdf_walk.h"
 
-#include <functional>
-
 struct kw_pdf_places {
     bool known = false;               // else nothing is told below
     std::vector<kw_pdf_doubt> doubts; // why it has two readings
@@ -17,16 +15,13 @@ struct kw_pdf_places {
     int64_t named = 0;       // the highest number of an object that is named before it is there
     int lost = 0;            // a listed object that does not stand at its place; 0: all do
     std::vector<std::pair<int64_t, int64_t>> strings;
-    std::vector<kw_pdf_stored_stream> streams; // by object number; none of a document that was changed
     std::vector<int64_t> signed_ends; // by the caller: where signed states of the file end, in its order
     // Whether these bytes are one string in hexadecimal and nothing else, so that nobody reads more there.
     bool is_string(int64_t begin, int64_t end) const;
 };
 // Of the file, without what was changed since. Where it is due, MuPDF reads the file anew for this, and not
-// later. `meanwhile` runs beside that, once more after such a reading, and raises nothing. It may raise
-// itself, also when a part of the file cannot be read.
-void kw_pdf_settle(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places,
-    const std::function<void()> *meanwhile = nullptr);
+// later. It may raise, also when a part of the file cannot be read.
+void kw_pdf_settle(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places);
 
 // Whether the file can be read in one way only, whatever is appended to it; `by_the_letter`: not even a
 // length is wrong. What is added to the document from then on is nothing that it has named before. It may

@@ -9,6 +9,12 @@
 #include <string_view>
 #include <vector>
 
+struct kw_pdf_stored_stream { // as it lies in the file
+    int64_t begin;
+    size_t length;
+    bool packed; // by zlib
+};
+
 using kw_pdf_stored_text = std::vector<kw_pdf_stored_stream>; // one behind the other
 
 // Adds the stream. False when it does not lie there, or only MuPDF can make it out. It may raise.

@@ -1,6 +1,6 @@
 #include "engine/pdf/drawn_anew.h"
 
-#include "engine/fitz/alike.h"
+#include "engine/fitz/covered.h"
 #include "engine/fitz/paper.h"
 #include "engine/mupdf/graft_map.h"
 #include "engine/mupdf/recording.h"
@@ -82,10 +82,16 @@ void becomePage(fz_context *ctx, pdf_document *pdf, pdf_obj *form, pdf_obj *page
 void kw_pdf_draw_anew(
     fz_context *ctx, pdf_document *original, pdf_document *pdf, const kw_pdf_oddities &odd, bool as_pictures)
 {
-    const auto drawings = new Drawings;
     const int pages = pdf_count_pages(ctx, pdf);
-    fz_try(ctx)
-    {
+    const auto drop = [](fz_context *context, Drawings *all) {
+        pdf_drop_graft_map(context, all->map);
+        for (pdf_obj *form : all->forms)
+            pdf_drop_obj(context, form);
+        kw_pdf_drop_maker(context, &all->maker);
+        delete all;
+    };
+    Drawings *const made = new Drawings;
+    kw_with(ctx, made, drop, [&](Drawings *drawings) {
         drawings->maker.pdf = pdf_create_document(ctx);
         for (const kw_pdf_odd &each : odd) {
             const bool isLooks = pdf_is_stream(ctx, each.drawing);
@@ -107,49 +113,33 @@ void kw_pdf_draw_anew(
         }
         while (pdf_count_pages(ctx, pdf) > pages)
             pdf_delete_page(ctx, pdf, pages);
-    }
-    fz_always(ctx)
-    {
-        pdf_drop_graft_map(ctx, drawings->map);
-        for (pdf_obj *form : drawings->forms)
-            pdf_drop_obj(ctx, form);
-        kw_pdf_drop_maker(ctx, &drawings->maker);
-        delete drawings;
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
+    });
 }
 
 bool kw_pdf_looks_the_same(
     fz_context *ctx, pdf_document *one, pdf_document *other, int number, bool as_picture)
 {
     const float side = 2000;
-    const auto draw = [=](pdf_document *pdf, bool picture) {
-        return kw_with(
-            ctx, kw_pdf_load_filled_page(ctx, &pdf->super, number - 1), fz_drop_page, [=](fz_page *page) {
-                int width = 0, height = 0;
-                const fz_matrix matrix = kw_paper_matrix(fz_bound_page(ctx, page), side, &width, &height);
-                fz_pixmap *const pixels = kw_new_paper(ctx, width, height);
-                fz_try(ctx) kw_draw_on(ctx, pixels, [=](fz_device *device) {
-                    if (picture)
-                        kw_with(
-                            ctx, record(ctx, page, true), fz_drop_display_list, [=](fz_display_list *list) {
-                                fz_run_display_list(ctx, list, device, matrix, fz_infinite_rect, nullptr);
-                            });
-                    else
-                        fz_run_page_contents(ctx, page, device, matrix, nullptr);
-                    fz_run_page_annots(ctx, page, device, matrix, nullptr);
-                    fz_run_page_widgets(ctx, page, device, matrix, nullptr);
+    const auto show = [=](pdf_document *pdf, bool picture, const auto &use) {
+        const auto draw = [=](fz_page *page, fz_device *device, fz_matrix matrix) {
+            if (picture)
+                kw_with(ctx, record(ctx, page, true), fz_drop_display_list, [=](fz_display_list *list) {
+                    fz_run_display_list(ctx, list, device, matrix, fz_infinite_rect, nullptr);
                 });
-                fz_catch(ctx)
-                {
-                    fz_drop_pixmap(ctx, pixels);
-                    fz_rethrow(ctx);
-                }
-                return pixels;
+            else
+                fz_run_page_contents(ctx, page, device, matrix, nullptr);
+            fz_run_page_annots(ctx, page, device, matrix, nullptr);
+            fz_run_page_widgets(ctx, page, device, matrix, nullptr);
+        };
+        return kw_with(
+            ctx, kw_pdf_load_filled_page(ctx, &pdf->super, number - 1), fz_drop_page, [&](fz_page *page) {
+                return kw_on_paper(
+                    ctx, fz_bound_page(ctx, page), side,
+                    [&](fz_device *device, fz_matrix matrix) { draw(page, device, matrix); }, use);
             });
     };
-    return kw_with(ctx, draw(one, as_picture), fz_drop_pixmap, [&](fz_pixmap *before) {
-        return kw_with(ctx, draw(other, false), fz_drop_pixmap, [&](fz_pixmap *after) {
+    return show(one, as_picture, [&](const fz_pixmap *before, fz_matrix) {
+        return show(other, false, [&](const fz_pixmap *after, fz_matrix) {
             return before->w == after->w && before->h == after->h && kw_says_the_same(before, after);
         });
     });

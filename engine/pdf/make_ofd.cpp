@@ -1,6 +1,6 @@
 #include "engine/pdf/make_ofd.h"
 
-#include "engine/fitz/alike.h"
+#include "engine/fitz/covered.h"
 #include "engine/fitz/on_paint.h"
 #include "engine/fitz/paper.h"
 #include "engine/fitz/errors.h"

@@ -5,7 +5,6 @@
 #define ENGINE_PDF_PLAIN_H
 
 #include "engine/fitz/mupdf.h"
-#include "engine/fitz/pdf_walk.h"
 #include "engine/records/findings.h"
 
 #include <climits>
@@ -26,15 +25,13 @@ struct kw_pdf_odd {
 };
 using kw_pdf_oddities = std::vector<kw_pdf_odd>;
 
-// Adds all that isn't plain. `known`: streams by object number, as kw_pdf_places has them, which need not be
-// looked for then. `first` to `last`: these pages alone. It may raise.
-void kw_pdf_find_odd(fz_context *ctx, pdf_document *pdf, kw_pdf_oddities *found,
-    const std::vector<kw_pdf_stored_stream> *known = nullptr, int first = 1, int last = INT_MAX);
+// Adds all that isn't plain. `first` to `last`: these pages alone. It may raise.
+void kw_pdf_find_odd(
+    fz_context *ctx, pdf_document *pdf, kw_pdf_oddities *found, int first = 1, int last = INT_MAX);
 
 // The same as doubts of who has signed it, page by page; those are left out that a first seal puts right, as
 // long as nobody `has_signed`. Answers the first such page, from 1, or 0. It may raise.
-int kw_pdf_doubt_pages(fz_context *ctx, pdf_document *pdf, bool has_signed, kw_findings *found,
-    const std::vector<kw_pdf_stored_stream> *known = nullptr);
+int kw_pdf_doubt_pages(fz_context *ctx, pdf_document *pdf, bool has_signed, kw_findings *found);
 
 // Whether that annotation shows something on paper alone, or with a layer. It may raise.
 bool kw_pdf_is_one_sided(fz_context *ctx, pdf_obj *annot);

@@ -1,12 +1,10 @@
 #include "engine/pdf/plain_words.h"
 
-#include "engine/fitz/pdf_bytes.h"
+#include "engine/fitz/pdf_words.h"
 
-#include <algorithm>
 #include <cctype>
+#include <charconv>
 #include <cmath>
-#include <cstdint>
-#include <cstring>
 #include <unordered_map>
 #include <utility>
 
@@ -109,9 +107,9 @@ struct Matrix {
 
 class Reader {
 public:
-    Reader(std::string_view drawing, kw_pdf_drawn drawn)
-        : at(drawing.data())
-        , end(drawing.data() + drawing.size())
+    Reader(std::string_view words, kw_pdf_drawn drawn)
+        : drawing(words)
+        , text(words, 0, words.size())
         , kind(drawn)
         , isLetter(drawn == DRAWN_LETTER)
     {
@@ -121,23 +119,20 @@ public:
 
     kw_pdf_words read()
     {
-        const auto note = [this](const char *fault) { result.fault = result.fault ? result.fault : fault; };
-        while (skipBlanks()) {
-            const char *const begin = at;
+        while (kw_pdf_read_word(text, &token)) {
             const char found = readOperand();
             if (found != Word && (found == Fault || count == most)) {
                 note(wrongOperands);
             } else if (found != Word) {
                 operands[count++] = { found, number };
             } else {
-                const std::string_view word(begin, size_t(at - begin));
-                const Operator *const known = word.size() > 3 ? nullptr : findOperator(keyOf(word));
-                note(known ? use(*known, keyOf(word)) : unknown ? nullptr : unknownWord);
+                const Operator *const known = word().size() > 3 ? nullptr : findOperator(keyOf(word()));
+                note(known ? use(*known, keyOf(word())) : unknown ? nullptr : unknownWord);
                 result.lost = result.lost || (!known && !unknown && isLetter); // there MuPDF may end
                 count = 0;
             }
         }
-        note(isLong ? wrongOperands : count || in_text || path || clip ? wrongPlace : nullptr);
+        note(count || in_text || path || clip ? wrongPlace : nullptr);
         return std::move(result);
     }
 
@@ -151,7 +146,9 @@ private:
     };
     static const int most = 33;
 
-    const char *at, *const end;
+    const std::string_view drawing;
+    kw_pdf_text text;
+    kw_pdf_token token; // the latest word
     kw_pdf_drawn kind;
     const bool isLetter;
     kw_pdf_words result;
@@ -160,7 +157,6 @@ private:
         double value;
     } operands[most];
     int count = 0, unknown = 0, lines = 0;            // `unknown`: words may be
-    bool isLong = false;                              // some number was
     bool in_text = false, path = false, clip = false; // the path waits for being painted
     int depth = 0;                                    // of lists within each other
     double number = 0, pair[2] = {}, box[4] = {};     // the latest one, and two in a list; of a letter
@@ -168,115 +164,75 @@ private:
     State now;
     std::vector<State> saved;
 
+    void note(const char *fault) { result.fault = result.fault ? result.fault : fault; }
+
     // ---- operands (7.2 and 7.3) ----
 
-    bool skipBlanks()
+    std::string_view word() const
     {
-        for (; at < end; ++at)
-            if (*at == '%')
-                at = std::find_if(at, end, [](char byte) { return byte == '\r' || byte == '\n'; }) - 1;
-            else if (kw_pdf_kind_of(*at) != KW_PDF_BLANK)
-                return true;
-        return false;
-    }
-    std::string_view readWord()
-    {
-        const char *const begin = at;
-        while (at < end && kw_pdf_kind_of(*at) == KW_PDF_REGULAR)
-            ++at;
-        return { begin, size_t(at - begin) };
+        return drawing.substr(size_t(token.place), size_t(text.place() - token.place));
     }
 
-    // With more digits MuPDF reads another number.
     char readNumber()
     {
-        const long longest = 40, mostOfWhole = 9;
-        const bool below = *at == '-';
-        at += below || *at == '+';
-        const char *const begin = at, *point = nullptr;
-        double unit = 1;
-        number = 0;
-        for (; at < end && ((*at >= '0' && *at <= '9') || (*at == '.' && !point)); ++at)
-            if (*at == '.')
-                point = at;
-            else
-                number = point ? number + (*at - '0') * (unit *= 0.1) : number * 10 + (*at - '0');
-        const long length = at - begin - (point ? 1 : 0);
-        if (!readWord().empty() || !length || length > longest)
+        const size_t longest = 40, mostOfWhole = 9;
+        const char first = word()[0];
+        const std::string_view digits = word().substr(first == '+' || first == '-');
+        if (token.is_odd || digits.size() > longest)
             return Fault;
-        isLong = isLong || (point ? point : at) - begin > mostOfWhole;
-        number = below ? -number : number;
-        return number < 0 ? 'n' : point || number > 7 ? 'u' : number > 2 ? '7' : '2';
+        if (std::min(digits.find('.'), digits.size()) > mostOfWhole) // MuPDF reads another number
+            note(wrongOperands);
+        number = 0;
+        std::from_chars(digits.begin(), digits.end(), number);
+        number = first == '-' ? -number : number;
+        return number < 0                                   ? 'n'
+            : digits.find('.') != digits.npos || number > 7 ? 'u'
+            : number > 2                                    ? '7'
+                                                            : '2';
     }
 
     char readOperand()
     {
-        const size_t longestName = 127; // that MuPDF reads
-        switch (*at) {
-        case '/':
-            ++at;
-            name = readWord();
-            return name.size() <= longestName ? 'N' : char(Fault);
-        case '(':
-            return readString();
-        case '<':
-            if (at + 1 < end && at[1] == '<')
-                return readInner(true);
-            while (++at < end && (isxdigit((unsigned char)*at) || kw_pdf_kind_of(*at) == KW_PDF_BLANK)) { }
-            return at < end && *at++ == '>' ? 's' : char(Fault);
-        case '[':
-            return readInner(false);
+        const auto isDigit = [](char byte) {
+            return isxdigit((unsigned char)byte) || kw_pdf_kind_of(byte) == KW_PDF_BLANK;
+        };
+        switch (token.kind) {
+        case KW_PLAIN_WORD:
+            return isdigit((unsigned char)word()[0]) || strchr("+-.", word()[0]) ? readNumber() : char(Word);
+        case KW_NAME:
+            name = word().substr(1);
+            return name.size() <= kw_pdf_longest_name ? 'N' : char(Fault);
+        case KW_STRING: // there the end of a line counts as a line feed (7.3.4.2); MuPDF keeps it
+            return word().find('\r') == drawing.npos ? 's' : char(Fault);
+        case KW_DIGITS:
+            return word().back() == '>' && std::all_of(word().begin() + 1, word().end() - 1, isDigit)
+                ? 's'
+                : char(Fault);
+        case KW_OPEN_LIST:
+        case KW_OPEN_DICT:
+            return readInner(token.kind == KW_OPEN_LIST ? KW_CLOSE_LIST : KW_CLOSE_DICT);
         default:
-            if ((*at >= '0' && *at <= '9') || *at == '-' || *at == '.' || *at == '+')
-                return readNumber();
-            if (!readWord().empty())
-                return Word;
-            ++at;
             return Fault;
         }
     }
 
-    char readString()
-    {
-        int depth = 0;
-        bool proper = true;
-        for (; at < end; ++at)
-            if (*at == '\\')
-                ++at;
-            else if (*at == ')' && !--depth) {
-                ++at;
-                return proper ? 's' : char(Fault);
-            } else {
-                depth += *at == '(';
-                proper = proper && *at != '\r'; // 7.3.4.2: it counts as a line feed; MuPDF keeps it
-            }
-        at = end;
-        return Fault;
-    }
-
     // a: of numbers alone, t: of strings, too, l: of other things, d: a dictionary
-    char readInner(bool isDict)
+    char readInner(kw_pdf_word_kind last)
     {
         const int deepest = 30;
-        char found = isDict ? 'd' : 'a';
-        for (at += isDict ? 2 : 1; skipBlanks() && depth < deepest;) {
-            if (*at == (isDict ? '>' : ']')) {
-                at += isDict ? 2 : 1;
-                return at <= end ? found : char(Fault);
-            }
-            const char *const begin = at;
-            ++depth;
-            const char member = readOperand();
+        char found = last == KW_CLOSE_DICT ? 'd' : 'a';
+        while (kw_pdf_read_word(text, &token) && token.kind != last) {
+            const char member = ++depth < deepest ? readOperand() : char(Fault);
             --depth;
-            const std::string_view word(begin, size_t(at - begin));
             if (member == Fault
-                || (member == Word && word != "true" && word != "false" && word != "null" && word != "R"))
-                break;
+                || (member == Word && word() != "true" && word() != "false" && word() != "null"
+                    && word() != "R"))
+                return Fault;
             if (found == 'a' || found == 't')
                 found = strchr("27un", member) ? found : member == 's' ? 't' : 'l';
             pair[0] = std::exchange(pair[1], number);
         }
-        return Fault;
+        return token.kind == last ? found : char(Fault);
     }
 
     bool fit(const char *expected) const
@@ -333,8 +289,10 @@ private:
         std::string_view &space = now.colours[isLine];
         const bool isNamed = count && operands[count - 1].kind == 'N';
         if (*found.operands != 'c') {
+            if (!fit(found.operands))
+                return false;
             space = isNamed ? name : devices[count];
-            return fit(found.operands);
+            return true;
         }
         const int numbers = count - isNamed;
         for (int i = 0; i < numbers; ++i)
@@ -460,30 +418,27 @@ private:
             return (byte >= ' ' && byte <= '~') || (byte && kw_pdf_kind_of(byte) == KW_PDF_BLANK);
         };
         bool isMask = false, isTurned = false;
-        while (skipBlanks() && *at == '/') {
-            readOperand();
+        while (kw_pdf_read_word(text, &token) && readOperand() == 'N') {
             const std::string_view key = name;
-            if (!skipBlanks() || readOperand() == Fault)
+            if (!kw_pdf_read_word(text, &token) || readOperand() == Fault)
                 return wrongPicture;
-            isMask = isMask || ((key == "IM" || key == "ImageMask") && at[-1] == 'e' && at[-2] == 'u');
+            isMask = isMask || ((key == "IM" || key == "ImageMask") && word() == "true");
             isTurned = isTurned
                 || ((key == "D" || key == "Decode") && (pair[0] + pair[1] != 1 || pair[0] * pair[1] != 0));
         }
-        if (readWord() != "ID" || (isMask && isTurned))
+        if (word() != "ID" || (isMask && isTurned))
             return wrongPicture;
-        for (++at; at < end; at += 2) {
-            at = static_cast<const char *>(memmem(at, size_t(end - at), "EI", 2));
-            if (!at)
-                break;
-            const char *const behind = at + 2;
-            if (kw_pdf_kind_of(at[-1]) == KW_PDF_BLANK
-                && (behind == end || *behind == '/' || kw_pdf_kind_of(*behind) == KW_PDF_BLANK)
-                && std::all_of(behind, std::min(behind + 16, end), isText)) {
-                at = behind;
+        for (size_t at = drawing.find("EI", size_t(text.place()) + 1); at != drawing.npos;
+             at = drawing.find("EI", at + 2)) {
+            const std::string_view behind = drawing.substr(at + 2, 16);
+            if (kw_pdf_is_blank(drawing[at - 1])
+                && (behind.empty() || behind[0] == '/' || kw_pdf_is_blank(behind[0]))
+                && std::all_of(behind.begin(), behind.end(), isText)) {
+                text.go(int64_t(at) + 2);
                 return nullptr;
             }
         }
-        at = end;
+        text.go(int64_t(drawing.size()));
         return wrongPicture;
     }
 };

@@ -8,15 +8,17 @@
 #include "engine/fitz/steady_file.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/mupdf/places.h"
+#include "engine/ofd/sign/seal_picture.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/pdf/copy_fields.h"
 #include "engine/pdf/drawn_anew.h"
-#include "engine/pdf/keep_looks.h"
+#include "engine/pdf/fields.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
-#include "engine/pdf/sign_place.h"
 #include "engine/pdf/sign_records.h"
-#include "engine/pdf/sign_rights.h"
+#include "engine/pdf/sign_changes.h"
+#include "engine/pdf/text.h"
+#include "engine/records/find_out.h"
 
 #include <algorithm>
 #include <ctime>
@@ -28,11 +30,92 @@
 
 namespace {
 
+// ---- where seals stand ----
+
+const float points = 72 / 25.4f; // a millimetre
+
+// Its top left corner is the origin. Empty for a page that there is not.
+fz_rect shownPage(fz_context *ctx, pdf_document *pdf, int number)
+{
+    return kw_find_out(ctx, "the place on a page", fz_empty_rect, [=] {
+        fz_rect box;
+        fz_matrix matrix;
+        pdf_obj *page = pdf_lookup_page_obj(ctx, pdf, number - 1);
+        pdf_page_obj_transform(ctx, page, &box, &matrix);
+        return pdf_is_dict(ctx, page) ? fz_transform_rect(box, matrix) : fz_empty_rect;
+    }).value;
+}
+
+kwpw_text *readText(fz_context *ctx, pdf_document *pdf, int number)
+{
+    kwpw_text *const none = nullptr;
+    return kw_find_out(ctx, "what a page says", none, [=] {
+        return kw_with(ctx, fz_load_page(ctx, &pdf->super, number - 1), fz_drop_page,
+            [=](fz_page *page) { return kw_pdf_page_load_text(ctx, page); });
+    }).value;
+}
+
+// The part that the stamp shows. `turned` is the page's own rotation: the seal stands upright in spite of it.
+pdf_obj *newLooks(
+    fz_context *ctx, pdf_document *pdf, pdf_obj *picture, const ofd_page_signature *stamp, int turned)
+{
+    const ofd_box &box = stamp->box, &clip = stamp->clip;
+    return kw_with(ctx, pdf_new_dict(ctx, pdf, 2), pdf_drop_obj, [&](pdf_obj *resources) {
+        pdf_dict_putp(ctx, resources, "XObject/Seal", picture);
+        pdf_dict_putp(
+            ctx, resources, "ExtGState/Ink/BM", PDF_NAME(Multiply)); // the text below stays readable
+        return kw_with(ctx, fz_new_buffer(ctx, 64), fz_drop_buffer, [&](fz_buffer *content) {
+            fz_append_printf(ctx, content, "/Ink gs q %g 0 0 %g %g %g cm /Seal Do Q", box.w, box.h, -clip.x,
+                clip.y + clip.h - box.h);
+            return pdf_new_xobject(
+                ctx, pdf, fz_make_rect(0, 0, clip.w, clip.h), fz_rotate(float(turned)), resources, content);
+        });
+    });
+}
+
+// ---- fields that programs draw from their values ----
+
+// Their looks were drawn for the window alone; else the file has them.
+void keepLooks(fz_context *ctx, pdf_annot *field, pdf_graft_map *map, pdf_document *copy)
+{
+    pdf_document *const pdf = pdf_annot_page(ctx, field)->doc;
+    const int number = pdf_to_num(ctx, pdf_annot_obj(ctx, field));
+    kw_with(ctx, number ? pdf_new_indirect(ctx, copy, number, 0) : nullptr, pdf_drop_obj, [=](pdf_obj *own) {
+        pdf_annot_push_local_xref(ctx, field);
+        kw_with(ctx, field, pdf_annot_pop_local_xref, [=](pdf_annot *) {
+            pdf_obj *const looks = pdf_dict_getp(ctx, pdf_annot_obj(ctx, field), "AP/N");
+            if (pdf_is_dict(ctx, own) && pdf_is_stream(ctx, looks) && pdf_is_local_object(ctx, pdf, looks))
+                pdf_dict_put_drop(ctx, pdf_dict_put_dict(ctx, own, PDF_NAME(AP), 1), PDF_NAME(N),
+                    pdf_graft_mapped_object(ctx, map, looks));
+        });
+    });
+}
+
+void keepAllLooks(fz_context *ctx, pdf_document *pdf, pdf_document *copy)
+{
+    pdf_obj *const form = pdf_dict_getp(ctx, pdf_trailer(ctx, copy), "Root/AcroForm");
+    if (!pdf_to_bool(ctx, pdf_dict_gets(ctx, form, "NeedAppearances")))
+        return;
+    for (int i = 0; i < pdf_count_pages(ctx, pdf); ++i)
+        kw_with(ctx, kw_pdf_load_filled_page(ctx, &pdf->super, i), fz_drop_page, [=](fz_page *page) {
+            // One a page: the next one's looks take the numbers of these.
+            kw_with(ctx, pdf_new_graft_map(ctx, copy), pdf_drop_graft_map, [=](pdf_graft_map *map) {
+                pdf_annot *field = pdf_first_widget(ctx, pdf_page_from_fz_page(ctx, page));
+                for (; field; field = pdf_next_widget(ctx, field))
+                    if (pdf_widget_type(ctx, field) != PDF_WIDGET_TYPE_SIGNATURE)
+                        keepLooks(ctx, field, map, copy);
+            });
+        });
+    pdf_dict_dels(ctx, form, "NeedAppearances");
+}
+
+// ---- the copy that is signed ----
+
 // Stand in the signature's value until the file's length is known.
 const int64_t unknownPlace = 1000000000;
 const std::string_view unknownRange = "0 1000000000 1000000000 1000000000";
 
-// Only plain values, for the functions that may raise.
+// What functions that may raise keep here is not lost.
 struct signing {
     const ofd_page_signature *stamps;
     size_t stamp_count;
@@ -41,8 +124,10 @@ struct signing {
     size_t picture_length;
     der_bytes contents; // stands for the signature: its first bytes do so nowhere else in the file
     const char *password;
-    const char *refusal;  // for the user, when it is his document that is in the way
-    char place[200] = ""; // there, with the rule that it breaks
+    const char *refusal = nullptr; // for the user, when it is his document that is in the way
+    std::string place = {};        // there, with the rule that it breaks
+    kw_pdf_oddities odd = {};      // what isn't plain, and can be drawn anew
+    kw_pdf_oddities drawn = {};    // and was
 };
 
 void refuse(fz_context *ctx, signing *job, const char *reason)
@@ -65,7 +150,6 @@ pdf_document *openWritten(fz_context *ctx, fz_stream *file, const signing *job)
         [=](fz_stream *written) { return kw_pdf_open_stream(ctx, written, job->password); });
 }
 
-// What isn't plain, and can be drawn anew.
 void findOdd(fz_context *ctx, pdf_document *pdf, kw_pdf_oddities *odd)
 {
     odd->clear();
@@ -75,60 +159,55 @@ void findOdd(fz_context *ctx, pdf_document *pdf, kw_pdf_oddities *odd)
 }
 
 // Which thing on which page is in the way.
-void name(signing *job, const kw_pdf_oddities &odd)
+void name(signing *job)
 {
-    job->place[0] = 0;
-    if (!odd.empty())
-        snprintf(job->place, sizeof job->place, "（第 %d 页：%s）", odd[0].page, odd[0].rule.c_str());
+    const kw_pdf_odd *const first = job->odd.empty() ? nullptr : &job->odd.front();
+    job->place = first ? "（" + kw_page_place(first->page) + "：" + first->rule + "）" : "";
+}
+
+// Draws anew what isn't plain: as pictures where lines and letters look otherwise.
+void drawAnew(fz_context *ctx, pdf_document *original, pdf_document *pdf, signing *job)
+{
+    for (const bool asPictures : { false, true }) {
+        name(job);
+        job->drawn = job->odd;
+        if (job->odd.empty())
+            return;
+        kw_pdf_draw_anew(ctx, original, pdf, job->drawn, asPictures);
+        findOdd(ctx, pdf, &job->odd);
+        int page = 0; // with several things that were drawn anew
+        bool same = true;
+        for (size_t i = 0; i < job->drawn.size() && !asPictures; ++i) {
+            const kw_pdf_odd &one = job->drawn[i];
+            same = one.page == page ? same : kw_pdf_looks_the_same(ctx, original, pdf, one.page);
+            page = one.page;
+            if (!same)
+                job->odd.push_back(one);
+        }
+    }
 }
 
 // Written anew, object by object, with plain pages that look as the `original`. Ends the document.
-pdf_document *renew(
-    fz_context *ctx, pdf_document *original, pdf_document *pdf, kw_pdf_oddities *odd, signing *job)
+pdf_document *renew(fz_context *ctx, pdf_document *original, pdf_document *pdf, signing *job)
 {
-    kw_pdf_oddities *const drawn = new kw_pdf_oddities;
-    pdf_document *anew = nullptr;
-    fz_var(anew);
+    job->refusal = "文档中有不符合 PDF 标准的内容，签章后在其他程序中可能与现在显示的不同。"
+                   "请用“处理”选项卡里的“PDF转OFD”转换，再在 OFD 文件上签章";
+    pdf_document *const anew = kw_with(ctx, pdf, pdf_drop_document, [=](pdf_document *written) {
+        drawAnew(ctx, original, written, job);
+        return openWritten(ctx, kw_pdf_write_anew_to_stream(ctx, written), job);
+    });
     fz_try(ctx)
     {
-        job->refusal = "文档中有不符合 PDF 标准的内容，签章后在其他程序中可能与现在显示的不同。"
-                       "请用“处理”选项卡里的“PDF转OFD”转换，再在 OFD 文件上签章";
-        for (const bool asPictures : { false, true }) {
-            name(job, *odd);
-            *drawn = *odd;
-            if (odd->empty())
-                break;
-            kw_pdf_draw_anew(ctx, original, pdf, *drawn, asPictures);
-            findOdd(ctx, pdf, odd);
-            int page = 0; // with several things that were drawn anew
-            bool same = true;
-            for (size_t i = 0; i < drawn->size() && !asPictures; ++i) {
-                same = (*drawn)[i].page == page ? same
-                                                : kw_pdf_looks_the_same(ctx, original, pdf, (*drawn)[i].page);
-                page = (*drawn)[i].page;
-                if (!same)
-                    odd->push_back((*drawn)[i]);
-            }
-        }
-        anew = openWritten(ctx, kw_pdf_write_anew_to_stream(ctx, pdf), job);
         fz_empty_store(ctx); // it finds a font without a number by its entries, in whatever document
         const bool sound = isSound(ctx, anew, true);
-        const auto different = std::find_if(drawn->begin(), drawn->end(), [=](const kw_pdf_odd &one) {
-            return !kw_pdf_looks_the_same(ctx, original, anew, one.page)
-                && !kw_pdf_looks_the_same(ctx, original, anew, one.page, true);
-        });
-        if (different != drawn->end())
-            odd->push_back(*different);
-        name(job, *odd);
-        if (!odd->empty() || !sound)
+        for (const kw_pdf_odd &one : job->drawn)
+            if (job->odd.empty() && !kw_pdf_looks_the_same(ctx, original, anew, one.page)
+                && !kw_pdf_looks_the_same(ctx, original, anew, one.page, true))
+                job->odd.push_back(one);
+        name(job);
+        if (!job->odd.empty() || !sound)
             refuse(ctx, job, job->refusal);
         job->refusal = nullptr;
-        name(job, {});
-    }
-    fz_always(ctx)
-    {
-        delete drawn;
-        pdf_drop_document(ctx, pdf);
     }
     fz_catch(ctx)
     {
@@ -141,7 +220,6 @@ pdf_document *renew(
 pdf_document *openCopy(fz_context *ctx, pdf_document *pdf, signing *job)
 {
     pdf_document *copy = openWritten(ctx, kw_pdf_write_to_stream(ctx, pdf), job);
-    kw_pdf_oddities *const odd = new kw_pdf_oddities;
     fz_var(copy);
     fz_try(ctx)
     {
@@ -149,11 +227,10 @@ pdf_document *openCopy(fz_context *ctx, pdf_document *pdf, signing *job)
         if (!sound && !isFirst)
             refuse(ctx, job, "文件已损坏，修复后才能签章，而修复会使已有的签章失效");
         if (isFirst)
-            findOdd(ctx, copy, odd);
-        if (!sound || !odd->empty())
-            copy = renew(ctx, pdf, std::exchange(copy, nullptr), odd, job);
+            findOdd(ctx, copy, &job->odd);
+        if (!sound || !job->odd.empty())
+            copy = renew(ctx, pdf, std::exchange(copy, nullptr), job);
     }
-    fz_always(ctx) delete odd;
     fz_catch(ctx)
     {
         pdf_drop_document(ctx, copy);
@@ -201,11 +278,10 @@ void addStamp(fz_context *ctx, pdf_document *pdf, const ofd_page_signature *stam
         stamp->clip.h };
     const int turned = pdf_to_int(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(Rotate)));
 
-    unsigned char random[8];
-    RAND_bytes(random, sizeof random);
+    uint64_t random = 0;
+    RAND_bytes(reinterpret_cast<unsigned char *>(&random), sizeof random);
     char name[64];
-    fz_snprintf(name, sizeof name, "quorel_%d_%02x%02x%02x%02x%02x%02x%02x%02x", stamp->page_id, random[0],
-        random[1], random[2], random[3], random[4], random[5], random[6], random[7]);
+    fz_snprintf(name, sizeof name, "quorel_%d_%016lx", stamp->page_id, random);
 
     kw_with(ctx, pdf_add_new_dict(ctx, pdf, 12), pdf_drop_obj, [=](pdf_obj *widget) {
         const int printed = 4, locked = 128;
@@ -222,7 +298,7 @@ void addStamp(fz_context *ctx, pdf_document *pdf, const ofd_page_signature *stam
         if (turned)
             pdf_dict_put_int(ctx, look, PDF_NAME(R), turned);
         pdf_dict_put_drop(ctx, pdf_dict_put_dict(ctx, widget, PDF_NAME(AP), 1), PDF_NAME(N),
-            kw_pdf_add_stamp_appearance(ctx, pdf, picture, stamp, turned));
+            newLooks(ctx, pdf, picture, stamp, turned));
 
         pdf_array_push(ctx, kw_pdf_ensure_array(ctx, page, PDF_NAME(Annots)), widget);
         if (first)
@@ -237,9 +313,10 @@ fz_stream *draft(fz_context *ctx, pdf_document *pdf, signing *job)
         refuse(ctx, job, refusal);
     return kw_with(ctx, openCopy(ctx, pdf, job), pdf_drop_document, [=](pdf_document *copy) {
         if (!kw_pdf_is_signed(ctx, copy)) // who has signed already answers for the looks of today
-            kw_pdf_keep_looks(ctx, pdf, copy);
+            keepAllLooks(ctx, pdf, copy);
         job->refusal = "操作签章图片外观失败！";
-        pdf_obj *const seal = kw_pdf_add_seal_picture(ctx, copy, job->picture, job->picture_length);
+        pdf_obj *const seal = kw_with(ctx, ofd_new_seal_picture(ctx, { job->picture, job->picture_length }),
+            fz_drop_image, [=](fz_image *image) { return pdf_add_image(ctx, copy, image); });
         job->refusal = nullptr;
         return kw_with(ctx, seal, pdf_drop_obj, [=](pdf_obj *picture) {
             return kw_with(ctx, pdf_add_new_dict(ctx, copy, 10), pdf_drop_obj, [=](pdf_obj *value) {
@@ -364,6 +441,24 @@ int signFile(const MappedFile &file, const signing &job, ofd_provider *provider,
 
 } // namespace
 
+ofd_sheets kw_pdf_sheets(fz_context *ctx, pdf_document *pdf)
+{
+    ofd_sheets sheets;
+    sheets.count = kw_find_out(ctx, "how many pages there are", 0, [=] {
+        return pdf_count_pages(ctx, pdf);
+    }).value;
+    sheets.box = [=](int page, bool) {
+        return fz_transform_rect(shownPage(ctx, pdf, page), fz_scale(1 / points, 1 / points));
+    };
+    sheets.stamp = [](int page, const ofd_box &place, bool) -> ofd_page_signature {
+        const float width = place.w * points, height = place.h * points;
+        return { nullptr, page, { place.x * points, place.y * points, width, height },
+            { 0, 0, width, height } };
+    };
+    sheets.text = [=](int page) { return readText(ctx, pdf, page); };
+    return sheets;
+}
+
 pdf_document *kw_pdf_open_stream(fz_context *ctx, fz_stream *stream, const char *password)
 {
     pdf_document *pdf = nullptr;
@@ -404,7 +499,7 @@ int kw_pdf_sign(fz_context *ctx, pdf_document *pdf, const std::string &password,
     RAND_bytes(reinterpret_cast<unsigned char *>(&contents[0]), 16);
     signing job = { request.stamps.data(), request.stamps.size(), sm2 ? "GM.PkiLite" : "Adobe.PPKLite",
         subFilter.c_str(), program.c_str(), maker.version.c_str(), picture.data, picture.size,
-        der_from(contents), password.c_str(), nullptr };
+        der_from(contents), password.c_str() };
 
     fz_stream *file = nullptr;
     fz_var(file);

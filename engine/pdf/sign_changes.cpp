@@ -5,13 +5,12 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/mupdf/document_state.h"
+#include "engine/ofd/sign/sign.h"
 #include "engine/pdf/beginning.h"
 #include "engine/pdf/entries.h"
 #include "engine/pdf/names_in_drawing.h"
-#include "engine/pdf/sign_looks.h"
-#include "engine/pdf/sign_records.h"
-#include "engine/pdf/sign_rights.h"
 #include "engine/pdf/plain.h"
+#include "engine/pdf/sign_records.h"
 
 #include <algorithm>
 #include <cmath>
@@ -20,6 +19,92 @@
 #include <unordered_set>
 
 namespace {
+
+// ---- what signatures let others do with the document (DocMDP, FieldMDP) ----
+
+struct sign_rights {
+    bool certifies = false;     // it says what may follow
+    bool closes = false;        // nothing may, not even a signature that shows
+    bool takes_comments = true; // else fields may be filled in, and signatures added
+
+    struct lock {
+        std::string action; // for these fields, or all others, or simply all
+        std::vector<std::string> fields;
+    };
+    std::vector<lock> locks;
+
+    bool locks_field(const std::string &name) const // by its whole name
+    {
+        const auto isBelow = [&](const std::string &group) { // or the group itself
+            return name.compare(0, group.size(), group) == 0
+                && (name.size() == group.size() || name[group.size()] == '.');
+        };
+        return std::any_of(locks.begin(), locks.end(), [&](const lock &one) {
+            const bool named = std::any_of(one.fields.begin(), one.fields.end(), isBelow);
+            return one.action == "All" || (one.action == "Include" && named)
+                || (one.action == "Exclude" && !named);
+        });
+    }
+};
+using search = std::pair<int, sign_rights *>; // of that signature, or of all
+
+void readPermission(fz_context *ctx, pdf_obj *stated, sign_rights *rights)
+{
+    const int nothing = 1, comments = 3; // 2: fields and signatures
+    const int permission = stated ? pdf_to_int(ctx, stated) : 2;
+    rights->certifies = true;
+    rights->closes = rights->closes || permission == nothing;
+    rights->takes_comments = rights->takes_comments && permission == comments;
+}
+
+void readLock(fz_context *ctx, pdf_obj *lock, sign_rights *rights)
+{
+    pdf_obj *fields = pdf_dict_get(ctx, lock, PDF_NAME(Fields));
+    rights->locks.push_back({ pdf_dict_get_name(ctx, lock, PDF_NAME(Action)), {} });
+    for (int i = 0; i < pdf_array_len(ctx, fields); ++i)
+        rights->locks.back().fields.emplace_back(pdf_array_get_text_string(ctx, fields, i));
+    if (pdf_obj *stated = pdf_dict_get(ctx, lock, PDF_NAME(P)))
+        readPermission(ctx, stated, rights);
+}
+
+// The value says it, and the field may have said it before it was signed.
+void readField(fz_context *ctx, pdf_obj *field, void *user, pdf_obj **)
+{
+    const auto [wanted, rights] = *static_cast<search *>(user);
+    const int id = kw_pdf_signature_field_id(ctx, field);
+    if (!id || (wanted && id != wanted))
+        return;
+    pdf_obj *references = pdf_dict_get(
+        ctx, pdf_dict_get_inheritable(ctx, field, PDF_NAME(V)), PDF_NAME(Reference));
+    for (int i = 0; i < pdf_array_len(ctx, references); ++i) {
+        pdf_obj *reference = pdf_array_get(ctx, references, i),
+                *method = pdf_dict_get(ctx, reference, PDF_NAME(TransformMethod)),
+                *parameters = pdf_dict_get(ctx, reference, PDF_NAME(TransformParams));
+        if (pdf_name_eq(ctx, method, PDF_NAME(DocMDP)))
+            readPermission(ctx, pdf_dict_get(ctx, parameters, PDF_NAME(P)), rights);
+        else if (pdf_name_eq(ctx, method, PDF_NAME(FieldMDP)))
+            readLock(ctx, parameters, rights);
+    }
+    pdf_obj *lock = pdf_dict_get_inheritable(ctx, field, PDF_NAME(Lock));
+    if (lock)
+        readLock(ctx, lock, rights);
+}
+
+void readRights(fz_context *ctx, pdf_document *pdf, int id, sign_rights *rights)
+{
+    search wanted = { id, rights };
+    pdf_obj *fields = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/Fields");
+    pdf_walk_tree(ctx, fields, PDF_NAME(Kids), readField, nullptr, &wanted, nullptr, nullptr);
+}
+
+// Of one signature, or of all.
+template <class Is> bool ask(fz_context *ctx, pdf_document *pdf, int id, const Is &is)
+{
+    return kw_with_new<sign_rights>(ctx, [=](sign_rights *rights) {
+        readRights(ctx, pdf, id, rights);
+        return is(*rights);
+    });
+}
 
 using name_set = std::set<std::string, std::less<>>; // asked without a copy
 
@@ -43,7 +128,7 @@ struct comparison {
     std::unordered_set<int> drawings;     // of the old state
     std::unordered_set<int> own_drawings; // of the field that is compared
     name_set new_names;                   // of resources
-    kw_pdf_sign_rights rights;
+    sign_rights rights;
     // Object numbers, on the page that is compared. What is drawn anew has changed in nothing else.
     std::vector<int> comments, changed, drawn_anew;
 };
@@ -545,9 +630,8 @@ int compareOutlines(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now
 {
     old = pdf_dict_get(ctx, old, PDF_NAME(Outlines));
     now = pdf_dict_get(ctx, now, PDF_NAME(Outlines));
-    return kw_pdf_shows_or_hides(ctx, now) && compare(ctx, all, old, now, KIND_DATA)
-        ? PDF_CHANGED_OTHERWISE
-        : 0;
+    return kw_pdf_shows_or_hides(ctx, now) && compare(ctx, all, old, now, KIND_DATA) ? PDF_CHANGED_OTHERWISE
+                                                                                     : 0;
 }
 
 // Else anybody could refer to what another field has signed, and paint his own picture.
@@ -639,7 +723,18 @@ int kw_pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *passwor
         all->same_file = !edited;
         if (!openOld(ctx, all, password))
             return int(PDF_PAGES_CHANGED);
-        kw_pdf_read_sign_rights(ctx, all->old, id, &all->rights);
+        readRights(ctx, all->old, id, &all->rights);
         return compareDocuments(ctx, all, id) | (all->rights.certifies ? PDF_CERTIFIED : 0);
     });
+}
+
+const char *kw_pdf_why_not_sign(fz_context *ctx, pdf_document *pdf)
+{
+    const bool closed = ask(ctx, pdf, 0, [](const sign_rights &rights) { return rights.closes; });
+    return closed ? ofd_signing_refusal(DOCUMENT_CLOSED) : nullptr;
+}
+
+bool kw_pdf_opens_form(fz_context *ctx, pdf_document *pdf, int id)
+{
+    return ask(ctx, pdf, id, [](const sign_rights &rights) { return rights.certifies && !rights.closes; });
 }

@@ -24,4 +24,9 @@ using kw_pdf_value_judge = std::function<int64_t(int id)>;
 int kw_pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *password, int id, int64_t end,
     const kw_pdf_value_judge &judge);
 
+// In words for the user, when a signature closes the document; else null. It may raise.
+const char *kw_pdf_why_not_sign(fz_context *ctx, pdf_document *pdf);
+// Whether this signature is an author's who lets others fill in the form. It may raise.
+bool kw_pdf_opens_form(fz_context *ctx, pdf_document *pdf, int id);
+
 #endif

@@ -10,16 +10,13 @@
 #include "engine/ofd/sign/verify.h"
 #include "engine/pdf/beginning.h"
 #include "engine/pdf/plain.h"
-#include "engine/pdf/sign_looks.h"
+#include "engine/pdf/sign_records.h"
 #include "engine/pdf/sign_changes.h"
-#include "engine/pdf/sign_rights.h"
 #include "engine/records/find_out.h"
 #include "engine/table/kwpw_ops.h"
 
 #include <algorithm>
 #include <cstring>
-#include <functional>
-#include <optional>
 #include <unistd.h>
 #include <unordered_map>
 #include <utility>
@@ -286,9 +283,13 @@ void judgeMaker(ofd_provider *provider, const std::string &contents, int64_t sin
         found->push_back({ code, words });
 }
 
-void keepValue(ofd_provider *provider, const kw_pdf_signature_value &value, const kw_pdf_value_info &info,
-    ofd_signature *signature)
+// What the signature says of itself.
+void describe(fz_context *ctx, pdf_document *pdf, ofd_provider *provider, const kw_pdf_signature_value &value,
+    const kw_pdf_value_info &info, ofd_signature *signature)
 {
+    const std::string seal = kw_pdf_signature_files(ctx, pdf, signature->id).seal;
+    if (signature->seal.id.empty() && !seal.empty())
+        provider->seal_info(seal, &signature->seal);
     ofd_keep_value(provider, info, signature);
     signature->stated_signer = info.signer.empty() ? value.stated_signer : "";
     signature->seal.method = methodName(info);
@@ -327,16 +328,6 @@ int64_t stampedSince(ofd_provider *provider, const kw_pdf_checked_values *checke
     return first;
 }
 
-// Its method stays that of the signature.
-void readSeal(ofd_provider *provider, const ofd_signature_files &files, ofd_signature *signature)
-{
-    const std::string method = signature->seal.method, message = provider->message;
-    if (signature->seal.id.empty() && !files.seal.empty())
-        provider->seal_info(files.seal, &signature->seal);
-    signature->seal.method = method;
-    provider->message = message;
-}
-
 // Whoever protects a document can have each password lead to a key of its own, and so to other pages. The
 // rights are kept under the true one (ISO 32000-2, 7.6.4.4.12).
 bool hasOtherKeys(fz_context *ctx, pdf_document *pdf)
@@ -360,7 +351,7 @@ bool hasOtherKeys(fz_context *ctx, pdf_document *pdf)
     return memcmp(plain + 9, "adb", 3) != 0 || rights != unsigned(pdf_crypt_permissions(ctx, crypt));
 }
 
-kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf, const std::function<void()> *meanwhile)
+kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf)
 {
     const auto checked = new kw_pdf_checked_values{ fz_keep_stream(ctx, pdf->file), {}, {}, {} };
     kw_findings *found = &checked->readings;
@@ -376,21 +367,19 @@ kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf, const std::
                 places.signed_ends.push_back(value.end());
         std::sort(places.signed_ends.begin(), places.signed_ends.end()); // what follows may be anybody's
         if (pdf->file)
-            kw_pdf_settle(ctx, pdf, &places, meanwhile);
+            kw_pdf_settle(ctx, pdf, &places);
         for (const auto &[rule, object] : places.doubts)
             found->push_back({ OTHER_READING, rule, object ? "对象 " + std::to_string(object) : "" });
         doubt(hasOtherKeys(ctx, pdf), "不同的口令打开不同的内容");
         doubt(!kw_pdf_has_proper_pages(ctx, pdf), "页面列表不符合 PDF 标准");
     });
-    kw_find_out(ctx, found, "其他程序显示和打印的内容是否相同",
-        [&] { kw_pdf_doubt_pages(ctx, pdf, true, found, &checked->places.streams); });
-    checked->places.streams = std::vector<kw_pdf_stored_stream>();
+    kw_find_out(
+        ctx, found, "其他程序显示和打印的内容是否相同", [&] { kw_pdf_doubt_pages(ctx, pdf, true, found); });
     return checked;
 }
 
-// `meanwhile` runs while the signature is digested and the file is read, if this is the first check.
-void fitValues(fz_context *ctx, pdf_document *pdf, int id, kw_pdf_checked_values **checked,
-    const std::function<void()> *meanwhile = nullptr)
+// While the file is read for the first time, the signature is digested.
+void fitValues(fz_context *ctx, pdf_document *pdf, int id, kw_pdf_checked_values **checked)
 {
     if (*checked && (*checked)->file != pdf->file)
         kw_pdf_drop_checked_values(ctx, checked);
@@ -403,7 +392,7 @@ void fitValues(fz_context *ctx, pdf_document *pdf, int id, kw_pdf_checked_values
         && value.has_range;
     kw_pdf_digesting work = { id, pdf->file, { value, {}, 0 }, false };
     kw_share_work(
-        beside, [&] { kw_pdf_digest(&work); }, [&] { *checked = newValues(ctx, pdf, meanwhile); });
+        beside, [&] { kw_pdf_digest(&work); }, [&] { *checked = newValues(ctx, pdf); });
     if (work.done && coversFile(ctx, pdf, *checked, value))
         (*checked)->by_id[id] = work.result;
 }
@@ -446,12 +435,7 @@ void kw_pdf_end_digesting(fz_context *ctx, kw_pdf_digesting *work, kw_pdf_checke
 int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::string &password,
     ofd_provider *provider, ofd_signature *signature, kw_pdf_checked_values **checked)
 {
-    std::optional<kw_finding<bool>> shown;
-    const std::function<void()> lookAtSeal = [&] {
-        const std::string seal = kw_pdf_signature_files(ctx, pdf, signature->id).seal;
-        shown = kw_pdf_shows_seal(ctx, pdf, signature, seal);
-    };
-    fitValues(ctx, pdf, signature->id, checked, &lookAtSeal);
+    fitValues(ctx, pdf, signature->id, checked);
     kw_findings *found = &signature->findings;
     found->clear();
     signature->open_parts = 0;
@@ -463,7 +447,7 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     const kw_pdf_value_info &info = own.info;
     const int code = own.code == SES_UNUSABLE_KEY ? int(SES_UNSUPPORTED) : own.code; // else changed pages
     if (isRead)
-        keepValue(provider, value, info, signature);
+        describe(ctx, pdf, provider, value, info, signature);
     if (code)
         found->push_back({ code });
     if (!kw_is_wrong(code)) {
@@ -479,15 +463,6 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     }
     if (!code && !kw_any_wrong(*found))
         judgePages(ctx, pdf, *checked, signature);
-    if (!kw_any_wrong(*found)) {
-        if (!shown)
-            lookAtSeal();
-        if (shown->untold)
-            found->push_back(kw_untold(shown->untold, "页面上的图案是否为这枚印章的图样"));
-        else if (!shown->value)
-            found->push_back({ OTHER_PICTURE });
-    }
-    readSeal(provider, kw_pdf_signature_files(ctx, pdf, signature->id), signature);
     return ofd_conclude(ctx, signature);
 }
 
@@ -499,7 +474,6 @@ void kw_pdf_describe_signature(
     if (kw_pdf_read_signature_value(ctx, pdf, signature->id, &value)) {
         kw_pdf_value_verify(value.sub_filter, der_from(value.contents), source_of(der_bytes()),
             der_from(value.certificate), &info);
-        keepValue(provider, value, info, signature);
+        describe(ctx, pdf, provider, value, info, signature);
     }
-    readSeal(provider, kw_pdf_signature_files(ctx, pdf, signature->id), signature);
 }

@@ -2,7 +2,7 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/pdf/revisions.h"
-#include "engine/pdf/sign_looks.h"
+#include "engine/pdf/sign_records.h"
 
 #include <set>
 

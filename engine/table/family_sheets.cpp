@@ -122,7 +122,7 @@ bool isPlain(fz_context *ctx, kwpw_sheets *sheets, int page)
         const int more = sheets->ahead - 1, first = plain.count(page + 1) ? std::max(page - more, 1) : page,
                   last = std::min(first == page ? page + more : page, pdf_count_pages(ctx, pdf));
         kw_with_new<kw_pdf_oddities>(ctx, [&](kw_pdf_oddities *odd) {
-            kw_pdf_find_odd(ctx, pdf, odd, nullptr, first, last);
+            kw_pdf_find_odd(ctx, pdf, odd, first, last);
             for (int i = first; i <= last; ++i)
                 plain.emplace(i, true);
             for (const kw_pdf_odd &one : *odd)

@@ -13,11 +13,8 @@
 #include "engine/ofd/read/page_text.h"
 #include "engine/ofd/run/fonts.h"
 #include "engine/ofd/run/page_run.h"
-#include "engine/ofd/sign/other_readings.h"
-#include "engine/ofd/sign/seal_looks.h"
 #include "engine/ofd/sign/seen_pages.h"
-#include "engine/ofd/sign/signature_entry.h"
-#include "engine/ofd/sign/integrity.h"
+#include "engine/ofd/sign/sign.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/ofd/write/old_content.h"
 #include "engine/ofd/write/save.h"
@@ -57,7 +54,7 @@ void leave(kwpw_document *doc)
 
 int findTwoFacedPage(fz_context *ctx, kwpw_document *doc)
 {
-    return ofd_find_two_faced_page(ctx, doc->ofd, nullptr).number;
+    return ofd_find_two_faced_page(ctx, doc->ofd, nullptr).value;
 }
 
 int save(fz_context *ctx, kwpw_document *doc, const char *file, bool own)

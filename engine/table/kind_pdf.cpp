@@ -14,9 +14,9 @@
 #include "engine/pdf/outline.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
-#include "engine/pdf/sign_looks.h"
-#include "engine/pdf/sign_place.h"
-#include "engine/pdf/sign_rights.h"
+#include "engine/pdf/sign_records.h"
+#include "engine/pdf/sign.h"
+#include "engine/pdf/sign_changes.h"
 #include "engine/pdf/sign_verify.h"
 #include "engine/pdf/struck_seals.h"
 #include "engine/pdf/plain.h"
@@ -523,7 +523,6 @@ constexpr kwpw_kind record()
             return kw_pdf_doubt_pages(ctx, doc->pdf, kw_pdf_is_signed(ctx, doc->pdf), found);
         });
     };
-    kind.would_show_seal = own<kw_pdf_would_show_seal>;
     kind.why_not_sign = own<kw_pdf_why_not_sign>;
     kind.describe = own<kw_pdf_describe_signature>;
     kind.takes_verdicts = true;

@@ -2,7 +2,7 @@
 #ifndef PLATFORM_SOFTSEAL_CERTIFICATES_H
 #define PLATFORM_SOFTSEAL_CERTIFICATES_H
 
-#include "crypto/revocation.h"
+#include "crypto/trust.h"
 #include "platform/softseal/Keys.h"
 
 struct CertificateRequest {

@@ -12,8 +12,6 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <map>
-#include <regex>
-#include <sstream>
 #include <unistd.h>
 
 kwpw_ops *ops;
@@ -141,14 +139,28 @@ void checkFolder(const std::string &file)
 
 void checkPages(const std::string &text, int count)
 {
-    static const std::regex list("all|odd|even|\\*|(\\d+|N)(-(\\d+|N))?([,;](\\d+|N)(-(\\d+|N))?)*");
-    if (!std::regex_match(text, list))
-        fail("no list of pages such as 1,3-5: " + text, BadUsage);
-    std::istringstream numbers(std::regex_replace(text, std::regex("\\D+"), " "));
-    for (std::string number; numbers >> number;) {
-        if (toNumber(number) < 1 || toNumber(number) > count)
+    if (text == "all" || text == "odd" || text == "even" || text == "*")
+        return;
+    const char *at = text.c_str();
+    const auto readPage = [&] { // a number, or N for the last one
+        const char *const from = at;
+        while (*at >= '0' && *at <= '9')
+            ++at;
+        const std::string number(from, at);
+        if (number.empty() && *at++ != 'N')
+            fail("no list of pages such as 1,3-5: " + text, BadUsage);
+        if (!number.empty() && (toNumber(number) < 1 || toNumber(number) > count))
             fail("there is no page " + number, NoPlace);
-    }
+    };
+    do {
+        readPage();
+        if (*at == '-') {
+            ++at;
+            readPage();
+        }
+    } while ((*at == ',' || *at == ';') && *++at);
+    if (*at)
+        fail("no list of pages such as 1,3-5: " + text, BadUsage);
 }
 
 void print(const Json &json)

@@ -228,7 +228,8 @@ TEST_F(Budget, ErrorsOfCppDestroyWhatTheyPass)
     const kw_budget before = kw_open_budget(&costs, 0);
     fz_try(ctx)
     {
-        const auto ask = [&] {
+        const auto ask = [&]() __attribute__((noinline))
+        { // its objects are its own
             const Note note = { &order };
             for (int i = 0; i < 1000000000; ++i)
                 kw_spend();

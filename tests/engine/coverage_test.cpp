@@ -463,12 +463,10 @@ TEST(Coverage, ASealThatHardlyShowsIsDoubtful)
         { stamp("100", "\"300 10 30 30\""), "partly" }, // beside the page
         { stamp("100", "\"10 10 30 30\" Clip=\"0 0 14 30\""), "partly" },
         { stamp("100", "\"10 10 30 30\" Clip=\"0 0 26 30\""), "partly" }, // a name without its last word
-        { stamp("100", "\"10 10 30 30\"") + stamp("200", "\"10 10 30 30\" Clip=\"0 0 26 30\""), "partly" },
         { stamp("100", "\"190 10 30 30\" Clip=\"0 0 20 30\"") // across two pages
                 + stamp("200", "\"180 10 30 30\" Clip=\"20 0 10 30\""),
             "0" },
         { stamp("100", "\"10 10 30 30\"") + stamp("200", "\"10 10 1 1\""), "partly" },
-        { stamp("100", "\"10 10 30 30\"") + stamp("200", "\"10 10 30 30\" Clip=\"0 0 9 9\""), "partly" },
     };
     for (const auto &each : cases) {
         const PackageParts parts = sealed(provider, invoice(), namesOf(invoice(), {}), "SM3", each.stamps);
@@ -486,63 +484,33 @@ TEST(Coverage, ASealWhosePictureCannotBeReadIsDoubtful)
         "签章有效，但因文件中有无法读取的内容，无法确定页面上的图案是不是这枚印章的图样。");
 }
 
-// Somebody's own seal, of a single stroke, over a picture of another's.
-TEST(Coverage, APictureOnThePagePassesForNoSeal)
-{
-    TestProvider provider;
-    const auto codeWith = [&](const std::string &object, const std::vector<int> &ink) {
-        TestSeal seal;
-        seal.picture = rgbPicture(1, 20, ink);
-        provider.seal = seal.bytes(provider.maker, provider.signer);
-        PackageParts parts = invoice();
-        std::string &page = partOf(parts, "Doc_0/Pages/Page_0/Content.xml");
-        page = replaced(page, "</ofd:Layer>", object + "</ofd:Layer>");
-        parts = sealed(provider, parts, namesOf(parts, {}), "SM3");
-        return Signed(writeFile("stroke.ofd", zipOf(parts))).verify(provider);
-    };
-    const std::string picture = "<ofd:ImageObject ID=\"20\" Boundary=\"15 15 20 20\" ResourceID=\"4\"/>";
-    std::vector<int> stroke(60, 255), bold(60, 0);
-    std::fill_n(stroke.begin(), 3, 0);
-    EXPECT_EQ(codeWith("", stroke), "0");
-    EXPECT_EQ(codeWith(picture, stroke), "partly");
-    EXPECT_EQ(codeWith(picture, bold), "0");
-}
-
 // Who asks gets no seal that the check would call doubtful on its place.
 TEST(Coverage, ASealThatWouldHardlyShowIsRefusedWhereThatIsAsked)
 {
     TestProvider provider;
-    provider.params.sound_only = 1;
-    std::vector<int> stroke(60, 255);
-    std::fill_n(stroke.begin(), 3, 0);
-    TestSeal thin;
-    thin.picture = rgbPicture(1, 20, stroke);
-    const std::string dense = provider.seal, thinSeal = thin.bytes(provider.maker, provider.signer),
-                      picture = "<ofd:PathObject ID=\"20\" Boundary=\"105 150 20 20\" Fill=\"true\">"
-                                "<ofd:FillColor Value=\"255 0 0\"/><ofd:AbbreviatedData>M 0 0 L 20 0 L 20 20 "
-                                "L 0 20 C"
-                                "</ofd:AbbreviatedData></ofd:PathObject>";
     const struct {
-        std::string seal, objects, size;
+        std::string page;
+        float size;
         kwpw_result result;
     } cases[] = {
-        { dense, picture, "0 0 210 297", KWPW_OK },
-        { dense, "", "0 0 60 25", KWPW_OK }, // no place there shows more of it
-        { thinSeal, "", "0 0 210 297", KWPW_OK },
-        { thinSeal, picture, "0 0 210 297", KWPW_SEAL_UNSEEN },
+        { "0 0 210 297", 40, KWPW_OK },
+        { "0 0 60 25", 40, KWPW_OK }, // no place there shows more of it
+        { "0 0 210 297", 1, KWPW_SEAL_UNSEEN },
     };
     for (const auto &each : cases) {
         PackageBuilder package;
-        package.page(each.objects).size = each.size;
-        provider.seal = each.seal;
+        package.page("").size = each.page;
         Signed document(package.file("place.ofd"));
-        EXPECT_EQ(document.sign(provider), each.result) << each.size << each.objects;
-        provider.params.sound_only = 0;
+        const auto sign = [&](int soundOnly) {
+            provider.params.sound_only = soundOnly;
+            return kwpw_sign_page(document, provider, provider.seal.data(), int(provider.seal.size()), "1001",
+                4, 0.5f, 0.5f, each.size, each.size, 1);
+        };
+        EXPECT_EQ(sign(1), each.result) << each.page;
         if (each.result) {
-            EXPECT_EQ(document.sign(provider), KWPW_OK) << "the user has agreed";
+            EXPECT_EQ(sign(0), KWPW_OK) << "the user has agreed";
         }
         EXPECT_EQ(Signed(document.save()).verify(provider), each.result ? "partly" : "0");
-        provider.params.sound_only = 1;
     }
 }
 

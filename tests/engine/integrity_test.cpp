@@ -1,6 +1,6 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/open.h"
-#include "engine/ofd/sign/integrity.h"
+#include "engine/ofd/sign/verify.h"
 #include "engine/ofd/sign/provider.h"
 #include "engine/ofd/write/save.h"
 #include "tests/engine/package_builder.h"

@@ -510,12 +510,8 @@ TEST_F(OnePage, NamesNoPlacesThatAreFarAway)
         for (const std::string &each : { name, predicted }) {
             fz_stream *file = kw_open_steady_file(ctx, each.c_str());
             pdf_document *pdf = pdf_open_document_with_stream(ctx, file);
-            kw_pdf_places places;
             kw_findings found;
             EXPECT_EQ(kw_pdf_doubt_pages(ctx, pdf, true, &found), one.far) << one.drawing;
-            kw_pdf_settle(ctx, pdf, &places);
-            EXPECT_EQ(kw_pdf_doubt_pages(ctx, pdf, true, &found, &places.streams), one.far) << one.drawing;
-            EXPECT_TRUE(each == predicted || places.streams[4].begin);
             pdf_drop_document(ctx, pdf);
             fz_drop_stream(ctx, file);
         }

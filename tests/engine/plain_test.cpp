@@ -233,6 +233,8 @@ TEST(Plain, WordsAreThoseOfTheStandard)
         { "1 g endstream 0 g" + box, false },
         { "1 g 9 endobj 0 g ] } 1 true .5 g" + box, false },
         { "0 1 0 0 rg 1 RG" + box, false },
+        { "1 1 1 1 1 1 1 g" + box, false },
+        { ",5 g" + box + " <", false },
         { "--1 0.0-3 m 9 9 l S 1.2.3 0 g", false },
         { "/DeviceRGB cs 1 sc" + box + " .5 .5 .5 .5 sc", false },
         { "/F 9 Tf BT (a) (b) Tj <6x1> Tj", false },

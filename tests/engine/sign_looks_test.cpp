@@ -1,5 +1,5 @@
 // What signatures of PDF documents show: their values say nothing of that.
-#include "engine/pdf/sign_looks.h"
+#include "engine/pdf/sign_records.h"
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/signed_document.h"
 
@@ -37,34 +37,6 @@ std::string sealOf(const TestProvider &provider, int red, int lean)
     return seal.bytes(provider.maker, provider.signer);
 }
 
-// Ten letters of thin strokes in a frame, on transparent ground. Each digit makes a letter of its own.
-std::string letters(const std::string &name)
-{
-    const TestContext ctx;
-    const int side = 640;
-    fz_pixmap *pixels = fz_new_pixmap(ctx, fz_device_rgb(ctx), side, side, nullptr, 1);
-    fz_clear_pixmap(ctx, pixels);
-    const auto fill = [&](int left, int top, int width, int height) {
-        for (int y = top; y < top + height; ++y)
-            for (int x = left; x < left + width; ++x)
-                memcpy(pixels->samples + y * pixels->stride + 4 * x, "\xd7\x10\x18\xff", 4);
-    };
-    for (const int edge : { 0, side - 18 }) {
-        fill(0, edge, side, 18);
-        fill(edge, 0, 18, side);
-    }
-    for (size_t i = 0; i < name.size(); ++i) {
-        const int left = 40 + int(i % 5) * 115, top = 100 + int(i / 5) * 250, digit = name[i] - '0';
-        for (int stroke = 0; stroke < 4; ++stroke) {
-            const int place = (digit * 13 + stroke * 17) % 60;
-            stroke % 2 ? fill(left + place, top, 5, 66) : fill(left, top + place, 66, 5);
-        }
-    }
-    fz_buffer *png = fz_new_buffer_from_pixmap_as_png(ctx, pixels, fz_default_color_params);
-    fz_drop_pixmap(ctx, pixels);
-    return textOf(ctx, png);
-}
-
 // A page with a signature field of that form; more objects come behind, from number 8 on.
 std::string signedForm(
     const std::string &page, const std::string &form, const std::vector<std::string> &more = {})
@@ -82,174 +54,6 @@ std::string signedForm(
 }
 
 } // namespace
-
-// Offices have them made by the same pattern: only the name tells them apart.
-TEST(SignLooks, SealsDifferByALetter)
-{
-    TestProvider provider;
-    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
-    const auto sealOf = [&](const std::string &name) {
-        TestSeal seal;
-        seal.picture = letters(name);
-        return seal.bytes(provider.maker, provider.signer);
-    };
-    const std::string own = provider.seal = sealOf("1234567890");
-    const PdfFile file({ "1 1 1 rg", "1 1 1 rg", "1 1 1 rg" }, 210, 297);
-    for (const auto &[name, answer] : { std::pair("1234567890", "0"), std::pair("1234367890", "partly") }) {
-        const std::string shown = sealOf(name);
-        Signed document(file.name);
-        ASSERT_EQ(kwpw_sign_page(document, provider, shown.data(), int(shown.size()), "1001", 4, 0.31f, 0.52f,
-                      42, 42, 1),
-            KWPW_OK);
-        EXPECT_EQ(document.verify(provider), answer) << name;
-    }
-    Signed document(file.name);
-    ASSERT_EQ(kwpw_sign_cross_page(document, provider, own.data(), int(own.size()), "1001", 4, 0.37f, 42, 42,
-                  0, 2, 0, 0, nullptr),
-        KWPW_OK);
-    EXPECT_EQ(document.verify(provider), "0");
-}
-
-TEST(SignLooks, ASealShowsItsOwnPicture)
-{
-    TestProvider provider;
-    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
-    const std::string own = provider.seal = sealOf(provider, 200, 2);
-    const PdfFile file({ "1 1 1 rg", "1 1 1 rg", "1 1 1 rg" }, 210, 297);
-    const auto sign = [&](Signed &document, const std::string &shown) {
-        EXPECT_EQ(kwpw_sign_page(
-                      document, provider, shown.data(), int(shown.size()), "1001", 4, 0.5f, 0.5f, 40, 40, 1),
-            KWPW_OK);
-        return document.verify(provider);
-    };
-    for (const int rotation : { 0, 90, 180, 270 }) {
-        Signed document(file.name);
-        ASSERT_EQ(kwpw_document_set_page_rotation(document, 1, rotation), KWPW_OK);
-        EXPECT_EQ(sign(document, own), "0") << rotation;
-    }
-    Signed document(file.name);
-    EXPECT_EQ(kwpw_sign_cross_page(document, provider, own.data(), int(own.size()), "1001", 4, 0.5f, 40, 40,
-                  0, 2, 0, 0, nullptr),
-        KWPW_OK);
-    EXPECT_EQ(document.verify(provider), "0");
-    for (const int lean : { -2, 0 }) { // seals of other companies look much alike
-        Signed other(file.name);
-        EXPECT_EQ(sign(other, sealOf(provider, 200, lean)), "partly") << lean;
-    }
-}
-
-// The form of the field asks its page for the picture.
-TEST(SignLooks, EachPageShowsTheSeal)
-{
-    const TestProvider provider;
-    const std::string seal = sealOf(provider, 200, 2),
-                      form = pdfStream(
-                          "/Type/XObject/Subtype/Form/BBox[0 0 40 40]", "q 40 0 0 40 0 0 cm /Seal Do Q");
-    for (const int lean : { 2, -2 }) {
-        const auto picture = [](int number) {
-            return pdfStream(
-                "/Type/XObject/Subtype/Image/Width 200/Height 200/BitsPerComponent 8/ColorSpace/DeviceRGB",
-                ringPixels(200, number));
-        };
-        const std::string text = readFile(signedForm("", form,
-            { picture(2), picture(lean),
-                "<</Type/Page/Parent 2 0 R/Resources<</XObject<</Seal 9 0 R>>>>/Annots[11 0 R]>>",
-                "<</Type/Annot/Subtype/Widget/FT/Sig/T(b)/F 4/Rect[10 10 50 50]/V 5 0 R/AP<</N 7 0 R>>>>" }));
-        Signed document(writeFile("pages.pdf",
-            replaced(replaced(text, "/Count 1/Kids[3 0 R]", "/Count 2/Kids[3 0 R 10 0 R]"), "/Resources<<>>",
-                "/Resources<</XObject<</Seal 8 0 R>>>>")));
-        kwpw_document *doc = document;
-        kwpw_get_sign_list(doc);
-        EXPECT_EQ(kw_pdf_shows_seal(doc->ctx, doc->pdf, doc->pdf_signatures.at(0), seal).value, lean == 2);
-    }
-}
-
-// Other programs put the seal's picture anywhere into the field. What else is there must still be noticed.
-TEST(SignLooks, ASealMayHaveMarginsButNoCompany)
-{
-    const TestProvider provider;
-    const std::string seal = sealOf(provider, 200, 2), box = "/BBox[0 0 40 40]";
-    const auto picture = [](int red, int lean) {
-        return pdfStream(
-            "/Type/XObject/Subtype/Image/Width 200/Height 200/BitsPerComponent 8/ColorSpace/DeviceRGB",
-            ringPixels(red, lean));
-    };
-    const auto shows = [&](const std::string &entries, const std::string &drawing,
-                           const std::string &place = "") {
-        const std::string form
-            = "/Type/XObject/Subtype/Form/Resources<</XObject<</Own 8 0 R/Other 9 0 R/Broken 12 0 R>>>>",
-            path = signedForm("", pdfStream(form + entries, drawing),
-                { picture(200, 2), picture(200, -2),
-                    "<</Type/Annot/Subtype/Widget/FT/Btn/T(b)/F 4/Rect[" + place + "]/AP<</N 11 0 R>>>>",
-                    pdfStream(form + "/BBox[0 0 1 1]", "/Other Do"),
-                    pdfStream("/Subtype/Image/Width 200000/Height 200000/BitsPerComponent 8"
-                              "/ColorSpace/DeviceRGB/Filter/DCTDecode",
-                        "-") });
-        Signed document(place.empty()
-                ? path
-                : writeFile(
-                    "covered.pdf", replaced(readFile(path), "/Annots[4 0 R]", "/Annots[4 0 R 10 0 R]")));
-        kwpw_document *doc = document;
-        kwpw_get_sign_list(doc);
-        return kw_pdf_shows_seal(doc->ctx, doc->pdf, doc->pdf_signatures.at(0), seal).value;
-    };
-    const std::string own = "q 30 0 0 30 5 4 cm /Own Do Q ";
-    const struct {
-        const char *what;
-        std::string entries, drawing;
-        bool good;
-    } cases[] = {
-        { "margins", box, own, true },
-        { "a larger box", "/BBox[-10 -5 50 50]", own, true },
-        { "a matrix", "/BBox[0 0 40 40]/Matrix[0 2 -2 0 7 9]", own, true },
-        { "turned a little", box, "q 27 6 -6 27 8 3 cm /Own Do Q", true },
-        { "another picture", box, "q 30 0 0 30 5 4 cm /Other Do Q", false },
-        { "another one above", box, own + "q 30 0 0 30 5 4 cm /Other Do Q", false },
-        { "another one, and what cannot be drawn", box, "q 40 0 0 40 0 0 cm /Other Do Q /Broken Do", false },
-        { "another one above, larger", box, own + "q 40 0 0 40 0 0 cm /Other Do Q", false },
-        { "another one below", box, "q 40 0 0 40 0 0 cm /Other Do Q q 29 0 0 29 5 4 cm /Own Do Q", false },
-        { "another one beside it", box, "q 28 0 0 28 0 0 cm /Own Do Q q 11 0 0 11 29 29 cm /Other Do Q",
-            false },
-        { "pale words beside it", box, own + "0.9 g 1 36 38 2 re f", false },
-        { "words over it", box, own + "0 g 10 18 20 3 re f", false },
-        { "a part of it", box, "5 4 15 30 re W n " + own, false },
-        { "a spot, and the page below", box, "q 10 0 0 10 0 0 cm /Own Do Q", false },
-        { "outside of the field", box, "q 40 0 0 40 60 60 cm /Own Do Q", false },
-    };
-    for (const auto &each : cases)
-        EXPECT_EQ(shows(each.entries, each.drawing), each.good) << each.what;
-    const std::string whole = "q 40 0 0 40 0 0 cm /Own Do Q";
-    EXPECT_FALSE(shows(box, whole, "10 10 50 50")) << "a button shows another seal above it";
-    EXPECT_TRUE(shows(box, whole, "42 10 80 50")) << "a button touches it";
-}
-
-// Somebody's own seal, of a single stroke, over a picture of another's.
-TEST(SignLooks, APictureOnThePagePassesForNoSeal)
-{
-    const TestProvider provider;
-    const auto shows = [&](const std::string &page, int strokes) {
-        std::vector<int> pixels(60, 255);
-        std::fill_n(pixels.begin(), strokes * 3, 0);
-        TestSeal seal;
-        seal.picture = rgbPicture(1, 20, pixels);
-        const std::string path = signedForm(page,
-            pdfStream("/Type/XObject/Subtype/Form/BBox[0 0 40 40]/Resources<</XObject<</Own 8 0 R>>>>",
-                "q 40 0 0 40 0 0 cm /Own Do Q"),
-            { pdfStream(
-                "/Type/XObject/Subtype/Image/Width 1/Height 20/BitsPerComponent 8/ColorSpace/DeviceRGB",
-                std::string(pixels.begin(), pixels.end())) });
-        Signed document(path);
-        kwpw_document *doc = document;
-        kwpw_get_sign_list(doc);
-        return kw_pdf_shows_seal(
-            doc->ctx, doc->pdf, doc->pdf_signatures.at(0), seal.bytes(provider.maker, provider.signer))
-            .value;
-    };
-    const std::string picture = "1 0 0 rg 15 15 12 30 re f";
-    EXPECT_TRUE(shows("0 g 15 15 12 30 re f", 1)) << "text";
-    EXPECT_FALSE(shows(picture, 1));
-    EXPECT_TRUE(shows(picture, 10));
-}
 
 // The later one of two signers answers for his picture, but the text below it was there before.
 TEST(SignLooks, OpaquePicturesHideTextAndInkDoesNot)
@@ -272,8 +76,6 @@ TEST(SignLooks, OpaquePicturesHideTextAndInkDoesNot)
     EXPECT_EQ(hides(file("Normal", "1 1 1 rg 15 5 10 10 re f")), 1) << "a sum is another one without it";
     EXPECT_EQ(hides(file("Normal", "1 0.9 0.9 rg 0 0 40 9 re f")), 0) << "beside the text";
     EXPECT_EQ(hides(file("Normal", "1 g 15 5 10 10 re f", ".6 g" + point)), 1) << "grey";
-    const std::string bar = "0 g 0 0 99 99 re f 1 g" + point;
-    EXPECT_EQ(hides(file("Normal", "0 g 15 5 10 10 re f", bar)), 1) << "light on dark";
     EXPECT_EQ(hides(file("Normal", "0 g 0 0 9 40 re f 15 5 10 2 re f", text)), 0) << "a pen";
     const std::string wide = replaced(
         replaced(readFile(file("Normal", "1 g 15 5 10 10 re f")), "[10 10 50 50]", "[10 10 1010 1010]"),

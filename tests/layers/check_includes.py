@@ -20,7 +20,7 @@ MAY_INCLUDE = {
     "engine/ofd/run": ["engine/fitz", "engine/records", "engine/ofd/package.h", "engine/ofd/read"],
     "engine/ofd/protect": ["crypto", "engine/fitz", "engine/ofd/package.h", "engine/ofd/read"],
     "engine/ofd/write": ["engine/fitz", "engine/records", "engine/ofd/package.h", "engine/ofd/read", "engine/ofd/run",
-                         "engine/ofd/protect", "engine/ofd/sign/parts.h", "engine/ofd/sign/known_parts.h"],
+                         "engine/ofd/protect", "engine/ofd/sign/parts.h", "engine/ofd/sign/parts.h"],
     "engine/ofd/edit": ["engine/fitz", "engine/records", "engine/ofd/package.h", "engine/ofd/read", "engine/ofd/run",
                         "engine/ofd/protect", "engine/ofd/write"],
     "engine/ofd/sign": ["crypto", "engine/fitz", "engine/records", "engine/ofd/package.h", "engine/ofd/read",

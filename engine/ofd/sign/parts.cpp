@@ -1,13 +1,21 @@
 #include "engine/ofd/sign/parts.h"
 
+#include "crypto/digest.h"
+#include "engine/fitz/share_work.h"
 #include "engine/fitz/zip_reader.h"
 #include "engine/ofd/read/custom_data.h"
+#include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
-#include "engine/ofd/sign/known_parts.h"
+#include "engine/ofd/read/values.h"
 
 #include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <deque>
+#include <map>
+#include <optional>
 #include <unordered_set>
 
 ofd_saved_part ofd_find_saved_part(ofd_document *doc, const std::string &path)
@@ -72,8 +80,11 @@ public:
             addTemplate(ofd_part_path(ctx, doc, body->folder, page.base_loc.c_str()));
         for (const std::string &file : body->resource_files())
             addResourceFile(ofd_find_part(ctx, doc, file));
-        addAnnotations(ofd_get_annotations_path(ctx, doc));
-        addAttachments(body->attachments);
+        const std::string annots = ofd_get_annotations_path(ctx, doc);
+        addListed(annots, PART_ANNOTATION, "Page",
+            [&](ofd_xml *page) { return ofd_listed_page_file(ctx, doc, annots, page); });
+        addListed(body->attachments, PART_ATTACHMENT, "Attachment",
+            [&](ofd_xml *attachment) { return ofd_attachment_part(ctx, doc, attachment); });
         addTags(body->custom_tags);
     }
 
@@ -91,7 +102,8 @@ private:
     {
         add(path, role);
         if (pages.insert(path).second)
-            for (const std::string &file : ofd_page_resources(ctx, doc, path))
+            for (const std::string &file :
+                std::vector<std::string>(ofd_facts_of(ctx, doc, path).page_resources))
                 addResourceFile(ofd_part_path(ctx, doc, ofd_path_folder(path), file.c_str()));
     }
 
@@ -125,34 +137,23 @@ private:
         }
     }
 
-    void addAnnotations(const std::string &path)
+    // What the list in that part names, and itself.
+    template <class FileOf>
+    void addListed(const std::string &path, ofd_part_role role, const char *element, const FileOf &fileOf)
     {
-        ofd_entry *list = path.empty() ? nullptr : ofd_read_entry(ctx, doc, path.c_str());
-        if (!path.empty()) {
-            add(path, PART_ANNOTATION);
-            trees.push_back(path);
-        }
-        for (ofd_xml *page = fz_xml_find_down(list ? list->xml : nullptr, "Page"); page;
-             page = fz_xml_find_next(page, "Page")) {
-            const std::string file = ofd_listed_page_file(ctx, doc, path, page);
+        if (path.empty())
+            return;
+        ofd_entry *list = ofd_read_entry(ctx, doc, path.c_str());
+        std::vector<std::string> files = { path };
+        for (ofd_xml *one = fz_xml_find_down(list ? list->xml : nullptr, element); one;
+             one = fz_xml_find_next(one, element))
+            files.push_back(fileOf(one));
+        for (const std::string &file : files) {
             if (file.empty())
                 continue;
-            add(file, PART_ANNOTATION);
-            trees.push_back(file);
-        }
-        ofd_drop_entry(ctx, list);
-    }
-
-    void addAttachments(const std::string &path)
-    {
-        ofd_entry *list = path.empty() ? nullptr : ofd_read_entry(ctx, doc, path.c_str());
-        if (!path.empty())
-            add(path, PART_ATTACHMENT);
-        for (ofd_xml *attachment = fz_xml_find_down(list ? list->xml : nullptr, "Attachment"); attachment;
-             attachment = fz_xml_find_next(attachment, "Attachment")) {
-            const std::string file = ofd_attachment_part(ctx, doc, attachment);
-            if (!file.empty())
-                add(file, PART_ATTACHMENT);
+            add(file, role);
+            if (role == PART_ANNOTATION)
+                trees.push_back(file);
         }
         ofd_drop_entry(ctx, list);
     }
@@ -175,11 +176,11 @@ private:
 
 const ofd_shown_parts &ofd_list_shown_parts(fz_context *ctx, ofd_document *doc)
 {
-    ofd_shown_list *list = ofd_kept_shown_list(ctx, doc);
+    auto *const list = &ofd_keep_answers(ctx, doc)->shown;
     const std::string root = doc->active ? doc->active->doc_root : "";
     const bool unchanged = ofd_is_as_archived(doc);
     if (!unchanged || list->root != root || root.empty()) {
-        *list = ofd_shown_list();
+        *list = {};
         if (doc->active) {
             ShownParts shown(ctx, doc);
             list->parts = std::move(shown.parts);
@@ -188,4 +189,275 @@ const ofd_shown_parts &ofd_list_shown_parts(fz_context *ctx, ofd_document *doc)
     }
     list->root = unchanged ? root : "";
     return list->parts;
+}
+
+// ---- what is known of them ----
+
+struct KnownPart {
+    std::map<const EVP_MD *, std::string> digests; // empty: it could not be read
+    bool looked_into = false;
+    ofd_part_facts facts;
+};
+
+struct ofd_known_parts : ofd_kept_answers {
+    fz_archive *archive;         // kept, so that no other one can have its address
+    std::deque<KnownPart> parts; // by place
+    std::optional<ofd_zip_walk> walk;
+};
+
+void ofd_drop_known_parts(fz_context *ctx, ofd_document *doc)
+{
+    if (doc->known_parts)
+        fz_drop_archive(ctx, doc->known_parts->archive);
+    delete doc->known_parts;
+    doc->known_parts = nullptr;
+}
+
+static ofd_known_parts *knownParts(fz_context *ctx, ofd_document *doc)
+{
+    if (doc->known_parts && doc->known_parts->archive != doc->archive)
+        ofd_drop_known_parts(ctx, doc);
+    if (!doc->known_parts) {
+        doc->known_parts = new ofd_known_parts;
+        doc->known_parts->archive = fz_keep_archive(ctx, doc->archive);
+    }
+    return doc->known_parts;
+}
+
+static bool isArchiveLasting(const ofd_document *doc) { return doc->archive && doc->archive->file; }
+
+bool ofd_is_as_archived(const ofd_document *doc)
+{
+    const auto isChanged = [](const ofd_entry *entry) { return entry->state != ENTRY_CLEAN; };
+    return isArchiveLasting(doc) && std::none_of(doc->entries.begin(), doc->entries.end(), isChanged);
+}
+
+ofd_kept_answers *ofd_keep_answers(fz_context *ctx, ofd_document *doc) { return knownParts(ctx, doc); }
+
+static KnownPart *knownPart(fz_context *ctx, ofd_document *doc, const ofd_zip_entry *entry)
+{
+    if (!entry || !isArchiveLasting(doc))
+        return nullptr;
+    std::deque<KnownPart> &parts = knownParts(ctx, doc)->parts;
+    if (entry->place >= parts.size())
+        parts.resize(size_t(fz_count_archive_entries(ctx, doc->archive)));
+    return &parts[entry->place];
+}
+
+// ---- what parts say ----
+
+// Few parts need to be parsed for this, and of pages the head is enough. Most are no annotations, and nobody
+// asks these whether they tell about printing.
+static void readFacts(fz_context *ctx, const unsigned char *data, size_t length, ofd_part_facts *facts)
+{
+    const int mostDigits = 8; // together: below that no place is lost
+    const char annots[] = "PageAnnot";
+    const bool mayBeAnnots = memmem(data, std::min<size_t>(length, 400), annots, strlen(annots));
+    facts->substitutes = kw_xml_may_mention(data, length, "Substitution");
+    ofd_longest_numbers = {};
+    facts->letter = kw_xml_by_the_letter(data, length, OFD_NAMESPACE_HOST, ofd_schema);
+    facts->is_far = ofd_longest_numbers.matrix + ofd_longest_numbers.place > mostDigits;
+    facts->tells_printing = !mayBeAnnots || kw_xml_may_mention(data, length, "Print")
+        || kw_xml_may_mention(data, length, "RectMask");
+    const bool mayBeRoot = facts->letter & XML_HAS_COMMON_DATA, mayBePage = facts->letter & XML_HAS_PAGE_RES;
+    ofd_xml *tree = mayBePage && !mayBeRoot ? ofd_parse_page_head(ctx, data, length, "PageRes") : nullptr;
+    tree = tree || !(mayBePage || mayBeRoot) ? tree : ofd_parse_bytes(ctx, data, length);
+    for (ofd_xml *node = fz_xml_find_down(tree, "PageRes"); node; node = fz_xml_find_next(node, "PageRes"))
+        if (const char *name = kw_xml_get_text(node))
+            facts->page_resources.emplace_back(name);
+    facts->is_root = fz_xml_find_down(tree, "CommonData") && fz_xml_find_down(tree, "Pages");
+    kw_drop_xml_tree(ctx, tree);
+}
+
+// Those of changed parts are in `room`.
+const ofd_part_facts &ofd_facts_of(
+    fz_context *ctx, ofd_document *doc, const std::string &path, ofd_part_facts &&room)
+{
+    const ofd_zip_entry *entry = ofd_find_saved_part(doc, path).unchanged;
+    const bool isXml = ofd_is_xml_name(path.c_str());
+    KnownPart *known = isXml ? knownPart(ctx, doc, entry) : nullptr;
+    ofd_part_facts *facts = known ? &known->facts : &room;
+    fz_buffer *bytes = !isXml || (known && known->looked_into) ? nullptr
+        : known ? ofd_read_archive_part(ctx, doc, entry->name.c_str())
+                : ofd_read_entry_buffer(ctx, doc, path.c_str());
+    if (bytes) {
+        unsigned char *data = nullptr;
+        const size_t length = fz_buffer_storage(ctx, bytes, &data);
+        readFacts(ctx, data, length, facts);
+        fz_drop_buffer(ctx, bytes);
+        if (known)
+            known->looked_into = true;
+    }
+    return *facts;
+}
+
+bool ofd_has_one_sided_annots(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    bool found = ofd_facts_of(ctx, doc, path).substitutes;
+    ofd_entry *entry = !found && ofd_facts_of(ctx, doc, path).tells_printing
+        ? ofd_read_entry(ctx, doc, path.c_str())
+        : nullptr;
+    for (ofd_xml *node = fz_xml_down(entry ? entry->xml : nullptr); node && !found;
+         node = fz_xml_next(node)) {
+        const char *subtype = fz_xml_att(node, "Subtype");
+        found = ofd_is_false(fz_xml_att(node, "Print")) || (subtype && !strcmp(subtype, "RectMask"));
+    }
+    ofd_drop_entry(ctx, entry);
+    return found;
+}
+
+// ---- digests ----
+
+int ofd_digest_bytes(ofd_provider *provider, const std::string &method, der_bytes bytes, std::string *digest)
+{
+    *digest = digest_of(method, bytes);
+    return digest->empty() ? provider->digest(method, bytes.text(), digest) : 0;
+}
+
+struct PartReading {
+    message_digest digest;
+    std::string text; // of an XML part: who asks for its digest will ask next what it says
+    bool keeps;
+};
+
+static bool readPart(fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, PartReading *part)
+{
+    const auto take = [](void *reading, const unsigned char *data, size_t length) {
+        PartReading *const all = static_cast<PartReading *>(reading);
+        all->digest.update(data, length);
+        if (all->keeps)
+            all->text.append(reinterpret_cast<const char *>(data), length);
+    };
+    bool done = true;
+    fz_var(done);
+    fz_try(ctx) ofd_stream_zip_entry(ctx, archive, entry, take, part);
+    fz_catch(ctx)
+    {
+        fz_warn(ctx, "cannot digest %s: %s", entry->name.c_str(), fz_caught_message(ctx));
+        done = false;
+    }
+    return done;
+}
+
+static std::string digestEntry(fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry,
+    const std::string &method, KnownPart *known)
+{
+    const bool isNew = known && !known->looked_into && ofd_is_xml_name(entry->name.c_str());
+    PartReading part = { message_digest(method), "", isNew };
+    if (!readPart(ctx, archive, entry, &part))
+        return "";
+    if (isNew) {
+        readFacts(
+            ctx, reinterpret_cast<const unsigned char *>(part.text.data()), part.text.size(), &known->facts);
+        known->looked_into = true;
+    }
+    return part.digest.finish();
+}
+
+int ofd_digest_part(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &method,
+    const ofd_saved_part &part, std::string *digest)
+{
+    const EVP_MD *known_method = digest_method(method);
+    if (const ofd_zip_entry *entry = known_method ? part.unchanged : nullptr) {
+        KnownPart *known = knownPart(ctx, doc, entry);
+        std::string *const kept = known ? &known->digests[known_method] : digest;
+        *kept = known && !kept->empty() ? *kept : digestEntry(ctx, doc->archive, entry, method, known);
+        *digest = *kept;
+        return digest->empty() ? OFD_ERROR_NO_PART : 0;
+    }
+    fz_buffer *buffer = ofd_read_entry_buffer(ctx, doc, part.path().c_str());
+    if (!buffer)
+        return OFD_ERROR_NO_PART;
+    unsigned char *data = nullptr;
+    const size_t length = fz_buffer_storage(ctx, buffer, &data);
+    const int code = ofd_digest_bytes(provider, method, { data, length }, digest);
+    fz_drop_buffer(ctx, buffer);
+    return code;
+}
+
+// ---- digests of many parts ----
+
+namespace {
+
+const uint64_t worthThreads = 1 << 20;  // bytes of all parts together
+const uint64_t mostInMemory = 16 << 20; // XML parts are unpacked as a whole, by every thread at once
+const unsigned mostThreads = 8;
+
+struct PartToDigest {
+    const ofd_zip_entry *entry;
+    KnownPart *known; // only the thread that digests the part touches it
+};
+
+struct SharedWork {
+    fz_archive *archive;
+    const std::string &method;
+    std::vector<PartToDigest> parts;
+    size_t step; // parts that a thread takes at once: neighbours are read together
+    std::atomic<size_t> next{ 0 };
+};
+
+} // namespace
+
+static void digestShare(fz_context *ctx, fz_archive *archive, SharedWork *work)
+{
+    const EVP_MD *method = digest_method(work->method);
+    const size_t count = work->parts.size();
+    for (size_t from = 0; (from = work->next.fetch_add(work->step)) < count;)
+        for (size_t i = from; i < std::min(from + work->step, count); ++i) {
+            const PartToDigest &part = work->parts[i];
+            part.known->digests[method] = digestEntry(ctx, archive, part.entry, work->method, part.known);
+        }
+}
+
+// What a further thread does.
+static void helpDigesting(SharedWork *work)
+{
+    fz_context *ctx = kw_new_helper_context();
+    if (!ctx)
+        return;
+    fz_archive *archive = ofd_open_second_reader(ctx, work->archive);
+    if (archive)
+        digestShare(ctx, archive, work);
+    fz_drop_archive(ctx, archive);
+    fz_drop_context(ctx);
+}
+
+void ofd_digest_ahead(
+    fz_context *ctx, ofd_document *doc, const std::string &method, const std::vector<ofd_saved_part> &parts)
+{
+    const EVP_MD *known_method = digest_method(method);
+    if (!known_method || !isArchiveLasting(doc))
+        return;
+    SharedWork work = { doc->archive, method, {}, 1 };
+    uint64_t size = 0;
+    for (const ofd_saved_part &part : parts) {
+        const ofd_zip_entry *entry = part.unchanged;
+        KnownPart *known = knownPart(ctx, doc, entry);
+        if (!known || known->digests.count(known_method)
+            || (entry->size > mostInMemory && ofd_is_xml_name(entry->name.c_str())))
+            continue;
+        work.parts.push_back({ entry, known });
+        size += entry->size;
+    }
+    if (size < worthThreads)
+        return;
+    const auto before = [](const PartToDigest &a, const PartToDigest &b) {
+        return a.entry->offset < b.entry->offset;
+    };
+    const auto same = [](const PartToDigest &a, const PartToDigest &b) { return a.entry == b.entry; };
+    std::sort(work.parts.begin(), work.parts.end(), before);
+    work.parts.erase(std::unique(work.parts.begin(), work.parts.end(), same), work.parts.end());
+
+    const unsigned count = std::clamp(std::thread::hardware_concurrency(), 1u, mostThreads);
+    work.step = std::clamp<size_t>(work.parts.size() / (count * 8), 1, 32);
+    kw_share_work(
+        count - 1, [&] { helpDigesting(&work); }, [&] { digestShare(ctx, doc->archive, &work); });
+}
+
+const ofd_zip_walk &ofd_walk_archive(fz_context *ctx, ofd_document *doc)
+{
+    std::optional<ofd_zip_walk> &walk = knownParts(ctx, doc)->walk;
+    if (!walk)
+        walk = isArchiveLasting(doc) ? ofd_walk_zip(ctx, doc->archive) : ofd_zip_walk();
+    return *walk;
 }

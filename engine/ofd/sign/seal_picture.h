@@ -3,6 +3,7 @@
 #define ENGINE_OFD_SIGN_SEAL_PICTURE_H
 
 #include "crypto/ses.h"
+#include "engine/fitz/errors.h"
 #include "engine/ofd/sign/signatures.h"
 
 // Belongs to the signature; null when its seal shows nothing that can be read, and when the signed value does
@@ -10,19 +11,22 @@
 fz_image *ofd_seal_picture(
     fz_context *ctx, ofd_document *doc, ofd_signature *signature, const ofd_signature_files *known = nullptr);
 
-// Puts the picture, a resource, and the mark of a wrong or doubtful seal onto a layer of the page, for copies
-// that have no signatures.
-void ofd_put_seal(fz_context *ctx, ofd_document *doc, ofd_xml *layer, const ofd_page_signature &stamp,
-    int picture, bool gray, bool wrong, bool doubtful);
+// Runs `steps()` while the pages don't show what an earlier check has found.
+template <class Steps> auto ofd_unmarked(fz_context *ctx, ofd_signature *signature, const Steps &steps)
+{
+    struct {
+        bool crossed, doubtful;
+    } found = { signature->crossed, signature->doubtful };
+    const auto mark = [signature](fz_context *, auto *marks) {
+        signature->crossed = marks->crossed;
+        signature->doubtful = marks->doubtful;
+    };
+    signature->crossed = signature->doubtful = false;
+    return kw_with(ctx, &found, mark, [&](auto *) { return steps(); });
+}
 
 // The bytes of a picture file, or of a package whose first page is the picture. May raise.
 fz_image *ofd_new_seal_picture(fz_context *ctx, der_bytes picture);
-inline fz_image *ofd_picture_of_seal(fz_context *ctx, const ses_seal &seal)
-{
-    return ofd_new_seal_picture(ctx, seal.picture);
-}
-// Null when they are none.
-fz_image *ofd_read_picture(fz_context *ctx, der_bytes picture);
 
 // ---- copies whose signatures are gone: what is taken out of a signed document fits none of them ----
 

@@ -1,15 +1,18 @@
 #include "engine/ofd/sign/seen_pages.h"
 
-#include "engine/fitz/alike.h"
+#include "crypto/ses.h"
 #include "engine/fitz/covered.h"
+#include "engine/fitz/errors.h"
+#include "engine/fitz/paper.h"
+#include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/page_run.h"
-#include "engine/ofd/sign/known_parts.h"
 #include "engine/ofd/sign/parts.h"
+#include "engine/ofd/sign/seal_picture.h"
 #include "engine/records/find_out.h"
 
 #include <algorithm>
@@ -68,20 +71,6 @@ bool isShownAsStored(const ofd_document *doc, const fixpage *page)
 
 using Answer = kw_finding<bool>;
 
-template <class Question>
-Answer askPage(fz_context *ctx, ofd_document *doc, int number, const Question &question, int parts)
-{
-    const int flags = doc->run_flags, resolution = doc->output_resolution;
-    doc->run_flags |= RUN_HIDDEN;
-    const Answer answer = kw_find_out(ctx, "what a page shows", false, [&] {
-        return kw_with(ctx, &ofd_load_page(ctx, doc, number - 1)->super, fz_drop_page,
-            [&](fz_page *page) { return question(ctx, ofd_page_from_fz_page(page), parts); });
-    });
-    doc->run_flags = flags;
-    doc->output_resolution = resolution;
-    return answer;
-}
-
 // Every signature asks the same.
 template <class Question>
 Answer ask(fz_context *ctx, ofd_document *doc, const fixpage *page, const Question &question, int parts,
@@ -89,10 +78,18 @@ Answer ask(fz_context *ctx, ofd_document *doc, const fixpage *page, const Questi
 {
     const std::string key = name + std::to_string(parts) + doc->active->doc_root + '\n'
         + std::to_string(page->number);
-    auto *kept = ofd_is_as_archived(doc) && isShownAsStored(doc, page) ? ofd_keep_answers(ctx, doc) : nullptr;
+    auto *kept = ofd_is_as_archived(doc) && isShownAsStored(doc, page) ? &ofd_keep_answers(ctx, doc)->pages
+                                                                       : nullptr;
     if (kept && kept->count(key))
         return { kept->at(key), nullptr };
-    const Answer answer = askPage(ctx, doc, page->number, question, parts);
+    const int flags = doc->run_flags, resolution = doc->output_resolution;
+    doc->run_flags |= RUN_HIDDEN;
+    const Answer answer = kw_find_out(ctx, "what a page shows", false, [&] {
+        return kw_with(ctx, &ofd_load_page(ctx, doc, page->number - 1)->super, fz_drop_page,
+            [&](fz_page *loaded) { return question(ctx, ofd_page_from_fz_page(loaded), parts); });
+    });
+    doc->run_flags = flags;
+    doc->output_resolution = resolution;
     if (kept && !answer.untold)
         kept->emplace(key, answer.value);
     return answer;
@@ -105,7 +102,7 @@ bool isOpen(ofd_document *doc, const ofd_signature *signature, const std::string
 
 } // namespace
 
-ofd_found_page ofd_find_covered_page(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
+kw_finding<int> ofd_find_covered_page(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
 {
     if (signature->open_annotations.empty())
         return {};
@@ -121,24 +118,14 @@ ofd_found_page ofd_find_covered_page(fz_context *ctx, ofd_document *doc, const o
     return {};
 }
 
-// Templates and resources belong to any page.
-static bool substitutesAnywhere(fz_context *ctx, ofd_document *doc)
-{
-    const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
-    return std::any_of(shown.begin(), shown.end(), [&](const auto &part) {
-        return part.second == PART_CONTENT && ofd_may_substitute(ctx, doc, part.first);
-    });
-}
-
 static const double farthest = 1e6; // mm
 
 // Whether large numbers cancel out there: they are held with 24 binary digits.
 static bool losesPlace(double first, double second, double third, double fourth)
 {
     const double onPage = 1e5; // mm
-    const double parts[] = { std::fabs(first), std::fabs(second), std::fabs(third), std::fabs(fourth) };
-    return std::fabs(first + second + third + fourth)<onPage && * std::max_element(parts, parts + 4)>
-        farthest;
+    return std::fabs(first + second + third + fourth) < onPage
+        && std::max({ std::fabs(first), std::fabs(second), std::fabs(third), std::fabs(fourth) }) > farthest;
 }
 
 static bool losesPlaces(ofd_xml *element, fz_matrix matrix, fz_point corner)
@@ -157,13 +144,10 @@ static bool losesPlaces(ofd_xml *element, fz_matrix matrix, fz_point corner)
     bool any = lost(ofd_float_attribute(element, "X", 0), ofd_float_attribute(element, "Y", 0));
     const char *text = fz_xml_is_tag(element, "AbbreviatedData") ? kw_xml_get_text(element) : nullptr;
     float before = 0;
-    for (bool second = false; text && *text && !any;) {
-        const char *end = text;
+    for (const char *end = text; text && *text && !any; text = std::max(end, text + 1)) {
         const float number = ofd_parse_float(text, &end);
-        any = end != text && second && lost(before, number);
-        second = end != text && !second;
+        any = end != text && lost(before, number);
         before = number;
-        text = end == text ? text + 1 : end;
     }
     for (ofd_xml *child = fz_xml_down(element); child && !any; child = fz_xml_next(child))
         any = losesPlaces(child, matrix, corner);
@@ -172,48 +156,166 @@ static bool losesPlaces(ofd_xml *element, fz_matrix matrix, fz_point corner)
 
 static bool drawsFar(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
-    ofd_entry *entry = ofd_may_draw_far(ctx, doc, path) ? ofd_read_entry(ctx, doc, path.c_str()) : nullptr;
+    ofd_entry *entry = ofd_facts_of(ctx, doc, path).is_far ? ofd_read_entry(ctx, doc, path.c_str()) : nullptr;
     const bool any = entry && losesPlaces(entry->xml, fz_identity, {});
     ofd_drop_entry(ctx, entry);
     return any;
 }
 
-static bool drawsFarAnywhere(fz_context *ctx, ofd_document *doc)
-{
-    const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
-    return std::any_of(shown.begin(), shown.end(),
-        [&](const auto &part) { return part.second == PART_CONTENT && drawsFar(ctx, doc, part.first); });
-}
-
-static bool substitutesOnPages(fz_context *ctx, ofd_document *doc)
-{
-    return std::any_of(doc->pages.begin(), doc->pages.end(),
-        [&](const fixpage *page) { return ofd_may_substitute(ctx, doc, page->path); });
-}
-
-ofd_found_page ofd_find_two_faced_page(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
+kw_finding<int> ofd_find_two_faced_page(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
 {
     if (doc->pages.empty()) // as long as a protected document is locked
         return {};
-    const bool any = ofd_ask_once(ctx, doc, "anywhere", substitutesAnywhere),
-               some = any || ofd_ask_once(ctx, doc, "on pages", substitutesOnPages);
-    if (ofd_ask_once(ctx, doc, "far", drawsFarAnywhere))
-        return { 1, nullptr };
-    for (const fixpage *page : doc->pages)
+    bool anySubstitutes = false;
+    for (const auto &[path, role] : ofd_list_shown_parts(ctx, doc)) {
+        if (role != PART_CONTENT) // templates and resources belong to any page
+            continue;
+        if (drawsFar(ctx, doc, path))
+            return { 1, nullptr };
+        anySubstitutes = anySubstitutes || ofd_facts_of(ctx, doc, path).substitutes;
+    }
+    auto paths = ofd_list_annot_paths(ctx, doc);
+    for (const fixpage *page : doc->pages) {
         if (drawsFar(ctx, doc, page->path))
             return { page->number, nullptr };
-    auto paths = ofd_list_annot_paths(ctx, doc);
-    if (!some && paths.empty())
-        return {};
-    for (const fixpage *page : doc->pages) {
         const std::string &path = paths[page->id];
         const bool annots = !path.empty() && !isOpen(doc, signature, path)
             && ofd_has_one_sided_annots(ctx, doc, path);
-        const Answer answer = any || annots || (some && ofd_may_substitute(ctx, doc, page->path))
+        const Answer answer = anySubstitutes || annots || ofd_facts_of(ctx, doc, page->path).substitutes
             ? ask(ctx, doc, page, isTwoFaced, annots ? PART_ANNOTS | PART_PRINT_MASKS : 0, "two-faced")
             : Answer();
         if (answer.value || answer.untold)
             return { page->number, answer.untold };
     }
     return {};
+}
+
+// ---- seals ----
+
+void ofd_seek_annot(fz_context *ctx, ofd_document *doc, ofd_signature *signature)
+{
+    if (!signature->stamps.empty() || signature->plain || signature->annot_sought)
+        return;
+    signature->annot_sought = true;
+    for (size_t i = 0; i < doc->pages.size() && signature->stamps.empty(); ++i)
+        if (!ofd_page_get_annot_path(ctx, doc, doc->pages[i]).empty())
+            fz_drop_page(ctx, &ofd_load_page(ctx, doc, int(i))->super);
+}
+
+namespace {
+
+// ---- stamps, which show the seal's own picture ----
+
+// The part of the page, in millimetres, where the stamp shows. Empty when its page is gone.
+fz_rect shownPart(fz_context *ctx, ofd_document *doc, const ofd_page_signature &stamp, const ses_seal &stated)
+{
+    ofd_box page;
+    const int number = ofd_stamp_page(doc, &stamp);
+    if (number < 1 || ofd_get_page_box(ctx, doc, BOX_PHYSICAL, number, &page))
+        return fz_empty_rect;
+    const fz_rect seal = ofd_box_rect(ofd_stamp_shown_box(&stamp)), sheet = ofd_box_rect(page);
+    fz_rect part = fz_intersect_rect(seal, sheet);
+    // Nobody misses what a whole page has no room for, unless the seal was made larger for it.
+    const float rounded = 1;
+    if (seal.x0 <= sheet.x0 && seal.x1 >= sheet.x1 && stamp.box.w < float(stated.width) + rounded)
+        part = { seal.x0, part.y0, seal.x1, part.y1 };
+    if (seal.y0 <= sheet.y0 && seal.y1 >= sheet.y1 && stamp.box.h < float(stated.height) + rounded)
+        part = { part.x0, seal.y0, part.x1, seal.y1 };
+    return part;
+}
+
+bool isReadable(const ofd_box &box, const ses_seal &seal)
+{
+    const float least = 3; // mm
+    const float own = seal.width > 0 && seal.height > 0 ? float(std::min(seal.width, seal.height))
+                                                        : 2 * least;
+    return std::min(box.w, box.h) >= std::min(least, own / 2);
+}
+
+// The stamps together show a whole seal, and none is too small.
+bool isSeenWhole(
+    fz_context *ctx, ofd_document *doc, const std::vector<ofd_page_signature> &stamps, const ses_seal &stated)
+{
+    const float nearly = 0.97f; // programs round
+    float shown = 0;
+    for (const ofd_page_signature &stamp : stamps) {
+        const fz_rect part = shownPart(ctx, doc, stamp, stated);
+        if (fz_is_empty_rect(part))
+            continue;
+        if (!isReadable(stamp.box, stated))
+            return false;
+        shown += (part.x1 - part.x0) * (part.y1 - part.y0) / (stamp.box.w * stamp.box.h);
+    }
+    return shown > nearly;
+}
+
+// ---- annotations, which show any picture ----
+
+bool isPictureOf(fz_context *ctx, ofd_annot *annot, fz_image *picture, fz_rect box)
+{
+    const float side = 288; // enough to tell one letter from another
+    return kw_on_paper(
+        ctx, fz_transform_rect(box, ofd_page_to_device(annot->page, fz_identity)), side,
+        [&](fz_device *device, fz_matrix matrix) {
+            ofd_run_page(ctx, annot->page, device, matrix, nullptr, "View", 0, annot);
+        },
+        [&](const fz_pixmap *shown, fz_matrix) { // whole, and stretched as stamps are
+            return kw_with_drawn(
+                ctx, kw_new_paper(ctx, shown->w, shown->h),
+                [&](fz_device *device) {
+                    fz_fill_image(ctx, device, picture, fz_scale(float(shown->w), float(shown->h)), 1,
+                        fz_default_color_params);
+                },
+                [&](const fz_pixmap *seal) { return kw_says_the_same(shown, seal); });
+        });
+}
+
+bool annotShowsSeal(fz_context *ctx, ofd_document *doc, ofd_signature *signature, fz_image *picture)
+{
+    const ofd_page_signature &stamp = signature->stamps.front();
+    const int number = ofd_stamp_page(doc, &stamp);
+    const auto isOther = [&](ofd_annot *annot) {
+        return ofd_is_named_by(signature, annot)
+            && !isPictureOf(ctx, annot, picture, ofd_box_rect(stamp.box));
+    };
+    return number < 1 || ofd_unmarked(ctx, signature, [&] {
+        return kw_with(ctx, &ofd_load_page(ctx, doc, number - 1)->super, fz_drop_page, [&](fz_page *page) {
+            const auto &annots = ofd_page_from_fz_page(page)->annots;
+            return std::none_of(annots.begin(), annots.end(), isOther);
+        });
+    });
+}
+
+} // namespace
+
+kw_finding<bool> ofd_lacks_seal(
+    fz_context *ctx, ofd_document *doc, ofd_signature *signature, const ofd_signature_files &files)
+{
+    ses_seal stated;
+    const bool readable = ses_read_seal(der_from(files.seal), &stated);
+    return kw_find_out(ctx, "what a seal shows", false, [&] {
+        ofd_seek_annot(ctx, doc, signature);
+        if (signature->stamps.empty())
+            return false;
+        fz_image *const picture = ofd_seal_picture(ctx, doc, signature, &files);
+        if (!picture || !readable)
+            ofd_throw(ctx, OFD_ERROR_GENERIC, "the seal's picture cannot be read");
+        return signature->by_annot ? !annotShowsSeal(ctx, doc, signature, picture)
+                                   : !isSeenWhole(ctx, doc, signature->stamps, stated);
+    });
+}
+
+bool ofd_would_show_seal(fz_context *ctx, ofd_document *doc, const ofd_sign_request &request)
+{
+    ses_seal stated;
+    if (!ses_read_seal(der_from(request.seal), &stated))
+        return true; // nothing to be seen
+    return kw_find_out(ctx, "what a new seal will show", false, [&] {
+        return !request.annot
+            ? isSeenWhole(ctx, doc, request.stamps, stated)
+            : kw_with(ctx, ofd_new_seal_picture(ctx, stated.picture), fz_drop_image, [&](fz_image *picture) {
+                  return isPictureOf(
+                      ctx, request.annot, picture, ofd_annot_get_boundary(request.annot, true));
+              });
+    }).value;
 }

@@ -3,22 +3,387 @@
 #include "crypto/base64.h"
 #include "crypto/certificate.h"
 #include "crypto/ses.h"
+#include "engine/fitz/errors.h"
+#include "engine/fitz/zip_writer.h"
 #include "engine/ofd/read/annots.h"
+#include "engine/ofd/read/bodies.h"
 #include "engine/ofd/read/docinfo.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
-#include "engine/ofd/sign/known_parts.h"
 #include "engine/ofd/sign/parts.h"
-#include "engine/ofd/sign/signature_entry.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/ofd/write/deleted_page.h"
 #include "engine/ofd/write/version_files.h"
 
 #include <algorithm>
+#include <cstring>
 #include <ctime>
 #include <map>
+
+const char *ofd_signing_refusal(int code)
+{
+    return code == DOCUMENT_ENCRYPTED ? "文档已加密"
+        : code == DOCUMENT_CLOSED     ? "文档已有封闭签章，不能再签章"
+                                      : nullptr;
+}
+
+static ofd_xml *copyOfPart(fz_context *ctx, ofd_document *doc, const char *path)
+{
+    ofd_entry *entry = ofd_read_entry(ctx, doc, path);
+    ofd_xml *copy = entry && entry->xml ? kw_xml_copy(ctx, nullptr, entry->xml) : nullptr;
+    ofd_drop_entry(ctx, entry);
+    return copy;
+}
+
+namespace {
+
+// A signature that is about to come into the package: its place there, and the two parts that will name it.
+// Nothing of the package changes before commit.
+class SignatureEntry {
+public:
+    SignatureEntry(fz_context *ctx, ofd_document *doc, bool plain)
+        : plain(plain)
+        , ctx(ctx)
+        , doc(doc)
+        , code(prepare())
+    {
+    }
+    ~SignatureEntry()
+    {
+        kw_drop_xml_tree(ctx, list);
+        kw_drop_xml_tree(ctx, ofd);
+        kw_drop_xml_tree(ctx, root);
+    }
+    SignatureEntry(const SignatureEntry &) = delete;
+    SignatureEntry &operator=(const SignatureEntry &) = delete;
+
+    // 0, or the error code that says why the package cannot take a signature.
+    int state() const { return code; }
+    // Puts the signature's files into the package and its record into the document's list. Without seal there
+    // is no such file.
+    int commit(const std::string &signature_xml, const std::string &seal, const std::string &signed_value)
+    {
+        fz_buffer *sealBytes = seal.empty() ? nullptr : ofd_new_bytes(ctx, seal);
+        fz_buffer *valueBytes = ofd_new_bytes(ctx, signed_value);
+        ofd_entry *entry = valueBytes && (sealBytes || seal.empty())
+            ? ofd_add_signed_xml(ctx, doc, path.c_str(), ofd_new_bytes(ctx, signature_xml), root)
+            : nullptr;
+        if (!entry) {
+            fz_drop_buffer(ctx, sealBytes);
+            fz_drop_buffer(ctx, valueBytes);
+            return OFD_ERROR_ARGUMENT;
+        }
+        const auto signature = new ofd_signature;
+        signature->id = id;
+        signature->path = path;
+        signature->plain = plain;
+        ofd_read_stamps(entry->xml, signature);
+        doc->signatures.push_back(signature);
+        ofd_drop_entry(ctx, entry);
+
+        if (sealBytes)
+            ofd_drop_entry(ctx, ofd_put_entry(ctx, doc, nullptr, (folder + "Seal.esl").c_str(), sealBytes));
+        ofd_drop_entry(
+            ctx, ofd_put_entry(ctx, doc, nullptr, (folder + "SignedValue.dat").c_str(), valueBytes));
+        ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, list_path.c_str(), list));
+        if (ofd)
+            ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, "/OFD.xml", ofd));
+        list = ofd = root = nullptr;
+        doc->active->signatures = list_path;
+        return 0;
+    }
+
+    int id = 0;
+    std::string folder, path; // of the new Signature.xml
+    std::string list_path;    // of Signatures.xml
+    ofd_xml *list = nullptr;  // its coming tree
+    ofd_xml *ofd = nullptr;   // that of OFD.xml, when it must change
+    ofd_xml *root = nullptr;  // that of Signature.xml, by whoever has written it here
+    const bool plain;
+
+private:
+    int prepare()
+    {
+        if (!doc->active || doc->active->doc_root.empty())
+            return OFD_ERROR_GENERIC;
+        if (doc->encryption_state != KWPW_UNPROTECTED)
+            return DOCUMENT_ENCRYPTED;
+        if (doc->progressive)
+            return OFD_ERROR_TRY_LATER;
+        const pagewell *body = doc->active;
+        list_path = body->signatures.empty() ? ofd_free_part(ctx, doc, body->folder + "Signatures.xml")
+                                             : body->signatures;
+        list = copyOfPart(ctx, doc, list_path.c_str());
+        if (!list)
+            list = ofd_new_root(ctx, "Signatures");
+        ofd_xml *highest = ofd_ensure_element(ctx, list, "MaxSignId");
+        id = ofd_signature_number(kw_xml_get_text(highest));
+        int place = 0; // past all folders that the list names, and past files that lie there unlisted
+        for (ofd_xml *node = fz_xml_find_down(list, "Signature"); node;
+             node = fz_xml_find_next(node, "Signature")) {
+            const char *location = fz_xml_att(node, "BaseLoc"),
+                       *sign = location ? strstr(location, "Sign") : nullptr;
+            place = std::max(place, sign ? ofd_signature_number(sign) + 1 : 0);
+            id = std::max(id, ofd_signature_number(fz_xml_att(node, "ID")));
+        }
+        const auto isTaken = [&](const char *file) { return ofd_is_part_taken(ctx, doc, folder + file); };
+        do
+            folder = body->folder + "Signs/Sign_" + std::to_string(place++) + "/";
+        while (isTaken("Signature.xml") || isTaken("Seal.esl") || isTaken("SignedValue.dat"));
+        path = folder + "Signature.xml";
+        const std::string number = std::to_string(++id);
+        kw_xml_set_text(ctx, highest, number.c_str());
+        if (!kw_xml_append_child(ctx, list, "Signature",
+                kw_xml_new_attribute_list(
+                    ctx, 3, "ID", number.c_str(), "Type", plain ? "Sign" : "Seal", "BaseLoc", path.c_str())))
+            return OFD_ERROR_RESOURCE;
+
+        ofd = copyOfPart(ctx, doc, "/OFD.xml");
+        ofd_xml *own = ofd_get_doc_body(ctx, doc, ofd);
+        if (!own)
+            return OFD_ERROR_NO_NODE;
+        const char *named = kw_xml_get_text(fz_xml_find_down(own, "Signatures"));
+        if (named && ofd_part_path(ctx, doc, "/", named) == list_path) {
+            kw_drop_xml_tree(ctx, ofd);
+            ofd = nullptr;
+        } else if (!ofd_set_child_text(ctx, own, "Signatures", list_path.c_str()))
+            return OFD_ERROR_RESOURCE;
+        std::vector<std::string> changing = { list_path };
+        if (ofd)
+            changing.emplace_back("/OFD.xml");
+        return ofd_is_sealed(ctx, doc, changing) ? int(DOCUMENT_CLOSED) : 0;
+    }
+
+    fz_context *ctx;
+    ofd_document *doc;
+    int code;
+};
+
+} // namespace
+
+const char *ofd_why_not_sign(fz_context *ctx, ofd_document *doc)
+{
+    return ofd_signing_refusal(SignatureEntry(ctx, doc, false).state());
+}
+
+// ---- removing ----
+
+static void deleteFiles(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    ofd_signature_files files;
+    if (ofd_read_signature_files(ctx, doc, path, &files))
+        return;
+    const std::string seal = files.seal_path.empty() ? ofd_path_folder(path) + "Seal.esl" : files.seal_path;
+    // A broken description may name parts of the document.
+    const std::string folder = ofd_path_folder(path);
+    for (const std::string &file : { seal, files.signed_value_path })
+        if (file.compare(0, folder.size(), folder) == 0)
+            ofd_delete_entry(ctx, doc, file.c_str());
+    ofd_delete_entry(ctx, doc, path.c_str());
+}
+
+// Signatures.xml and its place in OFD.xml.
+static int removeList(fz_context *ctx, ofd_document *doc)
+{
+    ofd_entry *root = ofd_read_entry_push(ctx, doc, nullptr, "/OFD.xml");
+    ofd_xml *node = fz_xml_find_down(ofd_get_doc_body(ctx, doc, root ? root->xml : nullptr), "Signatures");
+    if (node) {
+        kw_xml_remove(ctx, node);
+        ofd_set_entry_state(root, ENTRY_CHANGED);
+        ofd_delete_entry(ctx, doc, doc->active->signatures.c_str());
+        doc->active->signatures.clear();
+    }
+    ofd_drop_entry(ctx, root);
+    return node ? 0 : int(OFD_ERROR_NO_NODE);
+}
+
+static int removeFromList(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    if (doc->signatures.size() == 1)
+        return removeList(ctx, doc);
+    ofd_entry *list = ofd_read_entry_push(ctx, doc, nullptr, doc->active->signatures.c_str());
+    int code = OFD_ERROR_NO_NODE;
+    for (ofd_xml *node = fz_xml_find_down(list ? list->xml : nullptr, "Signature"), *next; node;
+         node = next) {
+        next = fz_xml_find_next(node, "Signature");
+        if (ofd_listed_signature(ctx, doc, doc->active, list, node) != path)
+            continue;
+        kw_xml_remove(ctx, node); // some lists name it twice
+        ofd_set_entry_state(list, ENTRY_CHANGED);
+        code = 0;
+    }
+    ofd_drop_entry(ctx, list);
+    return code;
+}
+
+int ofd_cancel_signature(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature)
+{
+    const auto found = std::find(doc->signatures.begin(), doc->signatures.end(), signature);
+    if (found == doc->signatures.end() || !doc->active)
+        return OFD_ERROR_ARGUMENT;
+    ofd_signature_files files;
+    int code = ofd_read_signature_files(ctx, doc, signature->path, &files);
+    if (!code && files.signed_value.empty())
+        code = OFD_ERROR_NO_PART;
+    code = code ? code : provider->cancel(files.signed_value);
+    code = code ? code : removeFromList(ctx, doc, signature->path);
+    if (code)
+        return code;
+    deleteFiles(ctx, doc, signature->path);
+    doc->signatures.erase(found);
+    ofd_drop_signature(ctx, signature);
+    return 0;
+}
+
+int ofd_clear_signatures(fz_context *ctx, ofd_document *doc)
+{
+    if (!doc->active || doc->active->signatures.empty())
+        return OFD_ERROR_NO_NODE;
+    const int code = removeList(ctx, doc);
+    if (code)
+        return code;
+    for (const ofd_signature *signature : doc->signatures)
+        deleteFiles(ctx, doc, signature->path);
+    ofd_drop_signatures(ctx, doc);
+    return 0;
+}
+
+// ---- on their way from one copy of a document to another ----
+
+// The names under which the files travel, in their order.
+static const char *const names[] = { "Signature.xml", "Seal.esl", "SignedValue.dat" };
+
+struct Files {
+    std::string bytes[3];
+};
+
+static int collect(fz_context *ctx, ofd_document *doc, const ofd_signature *signature, Files *files)
+{
+    ofd_signature_files found;
+    if (const int code = ofd_read_signature_files(ctx, doc, signature->path, &found))
+        return code;
+    *files = { { ofd_read_part(ctx, doc, signature->path), found.seal, found.signed_value } };
+    return signature->plain || found.seal.empty() || found.signed_value.empty() ? int(OFD_ERROR_GENERIC) : 0;
+}
+
+static int add(fz_context *ctx, ofd_document *doc, const Files &files)
+{
+    if (files.bytes[0].empty() || files.bytes[1].empty() || files.bytes[2].empty())
+        return OFD_ERROR_ARGUMENT;
+    SignatureEntry entry(ctx, doc, false);
+    return entry.state() ? entry.state() : entry.commit(files.bytes[0], files.bytes[1], files.bytes[2]);
+}
+
+static std::string *fileNamed(Files *files, const std::string &name)
+{
+    for (int i = 0; i < 3; ++i)
+        if (name == names[i])
+            return &files->bytes[i];
+    return nullptr;
+}
+
+// ---- records ----
+
+static void addRecord(std::string *block, const std::string &bytes)
+{
+    for (int shift = 0; shift < 32; shift += 8)
+        *block += char(bytes.size() >> shift);
+    *block += bytes;
+}
+
+static bool takeRecord(der_bytes *block, std::string *bytes)
+{
+    if (block->size < 4)
+        return false;
+    const unsigned char *at = block->data;
+    const size_t length = at[0] | at[1] << 8 | at[2] << 16 | size_t(at[3]) << 24;
+    if (length > block->size - 4)
+        return false;
+    *bytes = der_bytes{ at + 4, length }.text();
+    *block = { at + 4 + length, block->size - 4 - length };
+    return true;
+}
+
+int ofd_export_signature_files(
+    fz_context *ctx, ofd_document *doc, const ofd_signature *signature, std::string *block)
+{
+    Files files;
+    const int code = collect(ctx, doc, signature, &files);
+    for (int i = 0; !code && i < 3; ++i) {
+        addRecord(block, names[i]);
+        addRecord(block, files.bytes[i]);
+    }
+    return code;
+}
+
+int ofd_import_signature_files(fz_context *ctx, ofd_document *doc, der_bytes block)
+{
+    Files files;
+    while (block.size) {
+        std::string name;
+        std::string *file = takeRecord(&block, &name) ? fileNamed(&files, name) : nullptr;
+        if (!file || !takeRecord(&block, file))
+            return OFD_ERROR_ARGUMENT;
+    }
+    return add(ctx, doc, files);
+}
+
+// ---- zip files ----
+
+static void writeZip(fz_context *ctx, const Files *files, fz_output *out)
+{
+    kw_with(ctx, ofd_new_zip_writer(ctx, out), ofd_drop_zip_writer, [=](ofd_zip_writer *writer) {
+        for (int i = 0; i < 3; ++i)
+            kw_with(ctx, ofd_new_bytes(ctx, files->bytes[i]), fz_drop_buffer,
+                [=](fz_buffer *bytes) { ofd_write_zip_entry(ctx, writer, names[i], bytes); });
+        ofd_close_zip_writer(ctx, writer, nullptr);
+    });
+    fz_close_output(ctx, out);
+}
+
+int ofd_export_signature_zip(
+    fz_context *ctx, ofd_document *doc, const ofd_signature *signature, std::string *zip)
+{
+    return kw_with_new<Files>(ctx, [=](Files *files) {
+        const int code = collect(ctx, doc, signature, files);
+        if (!code)
+            kw_with(ctx, fz_new_buffer(ctx, 0), fz_drop_buffer, [=](fz_buffer *bytes) {
+                kw_with(ctx, fz_new_output_with_buffer(ctx, bytes), fz_drop_output,
+                    [=](fz_output *out) { writeZip(ctx, files, out); });
+                zip->assign(reinterpret_cast<char *>(bytes->data), bytes->len);
+            });
+        return code;
+    });
+}
+
+// False when there is anything else.
+static bool readZip(fz_context *ctx, fz_archive *archive, Files *files)
+{
+    for (int i = 0; i < fz_count_archive_entries(ctx, archive); ++i) {
+        const ofd_zip_entry *entry = ofd_archive_entry_at(archive, i);
+        std::string *file = entry ? fileNamed(files, entry->name) : nullptr;
+        if (!file)
+            return false;
+        *file = ofd_take_content(ctx, fz_read_archive_entry(ctx, archive, entry->name.c_str()));
+    }
+    return true;
+}
+
+int ofd_import_signature_zip(fz_context *ctx, ofd_document *doc, der_bytes zip)
+{
+    return kw_with_new<Files>(ctx, [=](Files *files) {
+        const bool known = kw_with(
+            ctx, fz_open_memory(ctx, zip.data, zip.size), fz_drop_stream, [=](fz_stream *stream) {
+                return kw_with(ctx, ofd_open_zip_archive_with_stream(ctx, stream), fz_drop_archive,
+                    [=](fz_archive *archive) { return readZip(ctx, archive, files); });
+            });
+        return known ? add(ctx, doc, *files) : int(OFD_ERROR_ARGUMENT);
+    });
+}
+
+// ---- signing ----
 
 static const char ofdPath[] = "/OFD.xml";
 
@@ -68,7 +433,7 @@ std::vector<ofd_saved_part> coveredParts(fz_context *ctx, ofd_document *doc,
             return true;
         // Older versions of the document may lie beside it. They are not what is signed.
         const bool inside = path.compare(0, folder.size(), folder) == 0;
-        if (path == root || (inside && !ofd_is_document_root(ctx, doc, part)))
+        if (path == root || (inside && !ofd_facts_of(ctx, doc, path).is_root))
             return false;
         shown = shown ? shown : &ofd_list_shown_parts(ctx, doc); // takes long, and few packages need it
         return !shown->count(ofd_part_name(doc, path));
@@ -78,7 +443,7 @@ std::vector<ofd_saved_part> coveredParts(fz_context *ctx, ofd_document *doc,
 }
 
 int addReferences(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const ofd_sign_request &request,
-    const ofd_signature_entry &entry, const std::string &method, ofd_xml *info)
+    const SignatureEntry &entry, const std::string &method, ofd_xml *info)
 {
     ofd_xml *references = kw_xml_append_child(
         ctx, info, "References", kw_xml_new_attribute(ctx, "CheckMethod", method.c_str()));
@@ -130,7 +495,7 @@ void addStamps(fz_context *ctx, const ofd_sign_request &request, int signature, 
 }
 
 int sign(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const ofd_sign_request &request,
-    ofd_signature_entry &entry)
+    SignatureEntry &entry)
 {
     std::string digestMethod, signMethod, time, digest, value, id;
     int code = provider->sign_method(&signMethod);
@@ -241,7 +606,7 @@ int ofd_sign(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const o
         provider->message = "没有找到可签章页";
         return OFD_ERROR_GENERIC;
     }
-    ofd_signature_entry entry(ctx, doc, request.plain);
+    SignatureEntry entry(ctx, doc, request.plain);
     const int state = entry.state() ? entry.state() : whyNotNamed(ctx, doc, request.annot);
     if (const char *refusal = ofd_signing_refusal(state))
         provider->message = refusal;

@@ -3,6 +3,7 @@
 #define ENGINE_OFD_SIGN_VERIFY_H
 
 #include "crypto/pdf_value.h"
+#include "engine/ofd/package.h"
 #include "engine/ofd/read/sealed.h"
 #include "engine/ofd/sign/signatures.h"
 
@@ -43,11 +44,31 @@ void ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *prov
 // Whether that is the document shown, and the whole of it. The signature gets what it leaves open.
 void ofd_judge_coverage(
     fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, ofd_signature *signature);
+// Why a seal would leave a doubt from its first moment, in words for the user; null when it would not.
+const char *ofd_sealing_doubt(fz_context *ctx, ofd_document *doc);
 // Whether it states what the part was like.
 bool ofd_names_part(
     fz_context *ctx, ofd_document *doc, const ofd_signature *signature, const std::string &path);
 // Pages with annotations that none of the signatures covers, as far as these were checked; answers their
 // number.
 int ofd_list_open_annots(fz_context *ctx, ofd_document *doc, std::vector<int> *pages);
+
+// The signed list of all parts of a package with their digests, which shows when one was added or changed
+// behind its back.
+
+// Makes or renews "/OFDEntries.xml" and signs it; both files are written by the next save. 0 or an error
+// code, after which the package is as before.
+int ofd_do_integrity(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &cert_id);
+// 0 intact, 2 parts were added or changed, 9 no list, else the code of the signature check.
+int ofd_verify_integrity(fz_context *ctx, ofd_document *doc, ofd_provider *provider);
+
+// Their parts that need no signature. The list is the root of "/OFDEntries.xml".
+ofd_xml *ofd_new_filelist(fz_context *ctx);
+void ofd_fill_filelist(fz_context *ctx, ofd_document *doc, ofd_xml *root);
+int ofd_verify_filelist(fz_context *ctx, ofd_document *doc, ofd_xml *root); // 0, 2 or 7
+
+// Signatures whose files lie in the package though no list names them: somebody may have taken them out of
+// the list, so that nobody checks them. Some programs also leave the files of revoked ones behind.
+int ofd_count_unlisted_signatures(fz_context *ctx, ofd_document *doc);
 
 #endif

@@ -10,7 +10,6 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/sealed.h"
-#include "engine/ofd/sign/known_parts.h"
 #include "engine/ofd/sign/parts.h"
 #include "engine/ofd/write/fonts_subset.h"
 #include "engine/ofd/write/version_files.h"
@@ -352,7 +351,7 @@ void ofd_note_deleted_page(fz_context *ctx, ofd_document *doc, const fixpage *fi
     const std::string path = fix->path, annots = ofd_page_get_annot_path(ctx, doc, fix);
     doc->deleted_resources.insert(path); // so that there is something to look for
     ofd_note_deleted_content(ctx, doc, path);
-    for (const std::string &file : ofd_page_resources(ctx, doc, path))
+    for (const std::string &file : std::vector<std::string>(ofd_facts_of(ctx, doc, path).page_resources))
         doc->deleted_resources.insert(ofd_part_path(ctx, doc, ofd_path_folder(path), file.c_str()));
     if (!annots.empty())
         ofd_note_deleted_content(ctx, doc, annots);
