@@ -86,21 +86,6 @@ void removeLinks(fz_context *ctx, pdf_page *page, const Masks *masks)
     }
 }
 
-void removeAnnot(fz_context *ctx, pdf_page *page, pdf_annot *annot)
-{
-    pdf_obj *dict = pdf_keep_obj(ctx, pdf_annot_obj(ctx, annot));
-    fz_try(ctx)
-    {
-        kw_pdf_untag_annot(ctx, page->doc, dict);
-        if (pdf_annot_type(ctx, annot) == PDF_ANNOT_WIDGET)
-            kw_pdf_remove_field(ctx, page->doc, dict);
-        pdf_delete_annot(ctx, page, annot);
-        kw_pdf_empty_annot(ctx, page, dict);
-    }
-    fz_always(ctx) pdf_drop_obj(ctx, dict);
-    fz_catch(ctx) fz_rethrow(ctx);
-}
-
 // Those stay that are seen beside the masks, but not the files that they have.
 bool stays(fz_context *ctx, const Masks &masks, pdf_annot *annot)
 {
@@ -128,7 +113,7 @@ void removeAnnots(fz_context *ctx, pdf_page *page, const Masks *masks)
         for (pdf_annot *field = pdf_first_widget(ctx, page); field; field = pdf_next_widget(ctx, field))
             gone->push_back(field);
         for (pdf_annot *annot : *gone)
-            removeAnnot(ctx, page, annot);
+            kw_pdf_remove_annot(ctx, page, annot);
         removeLinks(ctx, page, masks);
     }
     fz_always(ctx) delete gone;
@@ -230,6 +215,21 @@ void forgetInField(fz_context *ctx, const kw_covered_text &covered, int page, pd
 
 } // namespace
 
+void kw_pdf_remove_annot(fz_context *ctx, pdf_page *page, pdf_annot *annot)
+{
+    pdf_obj *dict = pdf_keep_obj(ctx, pdf_annot_obj(ctx, annot));
+    fz_try(ctx)
+    {
+        kw_pdf_untag_annot(ctx, page->doc, dict);
+        if (pdf_annot_type(ctx, annot) == PDF_ANNOT_WIDGET)
+            kw_pdf_remove_field(ctx, page->doc, dict);
+        pdf_delete_annot(ctx, page, annot);
+        kw_pdf_empty_annot(ctx, page, dict);
+    }
+    fz_always(ctx) pdf_drop_obj(ctx, dict);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 void kw_pdf_show_form(fz_context *ctx, pdf_document *pdf, int at, pdf_obj *form)
 {
     kw_with(
@@ -313,12 +313,32 @@ static void forgetInRest(fz_context *ctx, pdf_document *pdf, int first, const kw
         });
 }
 
+// What a hidden stamp or remark draws may be a word as well as a picture of it. Fields are shown by programs.
+static void removeHidden(fz_context *ctx, pdf_document *pdf, int number)
+{
+    pdf_obj *const annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, number), PDF_NAME(Annots));
+    bool any = false;
+    for (int i = 0; i < pdf_array_len(ctx, annots); ++i)
+        any |= pdf_dict_get_int(ctx, pdf_array_get(ctx, annots, i), PDF_NAME(F)) & PDF_ANNOT_IS_HIDDEN;
+    if (!any)
+        return;
+    kw_with(ctx, fz_load_page(ctx, &pdf->super, number), fz_drop_page, [=](fz_page *loaded) {
+        pdf_page *const page = pdf_page_from_fz_page(ctx, loaded);
+        for (pdf_annot *annot = pdf_first_annot(ctx, page), *next; annot; annot = next) {
+            next = pdf_next_annot(ctx, annot);
+            if (pdf_annot_flags(ctx, annot) & PDF_ANNOT_IS_HIDDEN && !kw_pdf_is_paper_mask(ctx, annot))
+                kw_pdf_remove_annot(ctx, page, annot);
+        }
+    });
+}
+
 void kw_pdf_forget_covered(fz_context *ctx, pdf_document *pdf, int first, const std::vector<int> &pages,
     const kw_covered_text &covered, int firstObject)
 {
     if (!covered.masked.empty())
         forgetInRest(ctx, pdf, firstObject, covered);
     for (size_t i = 0; i < pages.size() && !covered.masked.empty(); ++i) {
+        removeHidden(ctx, pdf, first + int(i));
         pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, first + int(i)), PDF_NAME(Annots));
         for (int at = 0; at < pdf_array_len(ctx, annots); ++at) {
             pdf_obj *annot = pdf_array_get(ctx, annots, at),

@@ -21,4 +21,7 @@ void kw_pdf_forget_hidden_layers(fz_context *ctx, pdf_document *pdf, int first, 
 void kw_pdf_forget_covered(fz_context *ctx, pdf_document *pdf, int first, const std::vector<int> &pages,
     const kw_covered_text &covered, int firstObject);
 
+// With all that it says and draws, and its place in the form.
+void kw_pdf_remove_annot(fz_context *ctx, pdf_page *page, pdf_annot *annot);
+
 #endif

@@ -733,6 +733,7 @@ void kw_pdf_subset_fonts(fz_context *ctx, kw_pdf_maker *maker)
             kw_with(ctx, pdf_load_object(ctx, maker->pdf, number), pdf_drop_obj,
                 [&](pdf_obj *font) { subsetFont(ctx, maker->pdf, font, use); });
         });
+    pdf_empty_store(ctx, maker->pdf); // who has read the pages already knows the fonts as they were
 }
 
 void kw_pdf_finish(fz_context *ctx, kw_pdf_maker *maker)

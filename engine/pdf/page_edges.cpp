@@ -6,6 +6,7 @@
 #include "engine/fitz/take_text.h"
 #include "engine/pdf/asked_resources.h"
 #include "engine/pdf/cut_fonts.h"
+#include "engine/pdf/cut_masked.h"
 #include "engine/pdf/entries.h"
 #include "engine/pdf/save.h"
 
@@ -261,13 +262,30 @@ void cutText(fz_context *ctx, pdf_document *pdf, int at, const Places *letters)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+// What was drawn on the page. Remarks and files are listed beside it, wherever they stand.
+void removeAnnotsBeyond(fz_context *ctx, fz_page *loaded)
+{
+    pdf_page *const page = pdf_page_from_fz_page(ctx, loaded);
+    const fz_rect bounds = fz_bound_page(ctx, loaded);
+    for (pdf_annot *annot = pdf_first_annot(ctx, page), *next; annot; annot = next) {
+        next = pdf_next_annot(ctx, annot);
+        const int kind = pdf_annot_type(ctx, annot);
+        const fz_rect place = pdf_bound_annot(ctx, annot);
+        if (kind != PDF_ANNOT_TEXT && kind != PDF_ANNOT_FILE_ATTACHMENT && !fz_is_empty_rect(place)
+            && fz_is_empty_rect(fz_intersect_rect(place, bounds)))
+            kw_pdf_remove_annot(ctx, page, annot);
+    }
+}
+
 void lookAtPage(fz_context *ctx, pdf_document *pdf, int at, bool whole, Edges *edges)
 {
     edges->letters.clear();
     fz_try(ctx)
     {
-        kw_with(ctx, fz_load_page(ctx, &pdf->super, at), fz_drop_page,
-            [=](fz_page *page) { look(ctx, page, edges); });
+        kw_with(ctx, fz_load_page(ctx, &pdf->super, at), fz_drop_page, [=](fz_page *page) {
+            removeAnnotsBeyond(ctx, page);
+            look(ctx, page, edges);
+        });
         if (!edges->uses.empty())
             addParts(ctx, pdf, pdf_lookup_page_obj(ctx, pdf, at), whole, edges);
     }

@@ -163,6 +163,24 @@ static void joinAccents(kwpw_text *text)
         addAccent(text, marks[i]);
 }
 
+// An accent that was drawn higher than its line is an object of its own, as packages have it.
+static void joinRaisedAccent(kwpw_text *text)
+{
+    std::vector<kwpw_char> &chars = text->chars;
+    ofd_text_line &line = text->lines.back(), &before = text->lines[text->lines.size() - 2];
+    const kwpw_char &letter = chars.back(), &accent = chars[chars.size() - 2];
+    const int mark = markOf(accent.code);
+    const float away = std::hypot(
+        letter.baseline.x - accent.baseline.x, letter.baseline.y - accent.baseline.y);
+    if (before.count != 1 || !mark || !bearsAccents(letter.code) || !isOver(line, accent, letter)
+        || away > std::max(letter.box.w, letter.box.h) / 2)
+        return;
+    before.count = 0;
+    chars.erase(chars.end() - 2);
+    --line.first;
+    addAccent(text, mark);
+}
+
 // Hebrew and Arabic letters may be held as they look, joined to their neighbours. Nobody types them so.
 static void addJoinedLetters(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline)
 {
@@ -187,6 +205,9 @@ void ofd_add_text_char(kwpw_text *text, int code, int object_id, fz_rect box, fz
     addChar(text, code, object_id, box, baseline);
     if (before && (markOf(code) || markOf(before)) && !text->as_drawn)
         joinAccents(text);
+    else if (text->lines.back().count == 1 && text->lines.size() > 1 && text->chars.size() > 1
+        && !text->as_drawn)
+        joinRaisedAccent(text);
 }
 
 static fz_rect boxOf(const kwpw_char &character) { return ofd_box_rect(character.box); }

@@ -45,12 +45,18 @@ TEST_F(Copies, EndAtTheEdgeOfThePage)
     const std::string source = writeFile("wide.pdf",
         revisedPdf(readFile(PdfFile({ "" }, 25.4, 25.4).name),
             { { 3,
-                  "<</Type/Page/Parent 2 0 R/MediaBox[0 0 60 60]/Contents 4 0 R/Resources<<" + font
-                      + "/XObject<</I 5 0 R>>>>>>" },
+                  "<</Type/Page/Parent 2 0 R/MediaBox[0 0 60 60]/Contents 4 0 R/Annots[6 0 R 8 0 "
+                  "R]/Resources<<"
+                      + font + "/XObject<</I 5 0 R>>>>>>" },
                 { 4,
                     pdfStream("",
                         "q 120 0 0 60 -60 0 cm /I Do Q BT /F 9 Tf -50 30 Td (secret) Tj 55 0 Td (seen) Tj "
                         "ET") },
+                { 6, "<</Type/Annot/Subtype/Stamp/F 4/Rect[9 -40 50 -9]/AP<</N 7 0 R>>>>" },
+                { 7,
+                    pdfStream("/Type/XObject/Subtype/Form/BBox[0 0 41 31]/Resources<<" + font + ">>",
+                        "BT /F 9 Tf 9 9 Td (secret) Tj ET") },
+                { 8, "<</Type/Annot/Subtype/Text/F 4/Rect[90 9 99 18]/Contents(remark)>>" },
                 { 5,
                     pdfStream("/Subtype/Image/Width 120/Height 60/BitsPerComponent 8/ColorSpace/DeviceGray",
                         pixels) } }));
@@ -68,6 +74,7 @@ TEST_F(Copies, EndAtTheEdgeOfThePage)
     for (const std::string &file : { pdf, back, sheet }) {
         const std::string content = contentOf(file);
         EXPECT_EQ(content.find("secret"), content.npos) << file;
+        EXPECT_TRUE(file != pdf || content.find("remark") != content.npos);
         EXPECT_TRUE(file == back || content.find("publicpublic") != content.npos)
             << file; // it numbers colours
     }
@@ -77,7 +84,7 @@ TEST_F(Copies, EndAtTheEdgeOfThePage)
     ops->drop_page(page);
 }
 
-// The second page shows no mask, and hides the word in a field, a list and on a layer.
+// The second page shows no mask, and hides the word in a field, a list, a stamp and on a layer.
 TEST_F(Copies, WithMasksHideNothingElsewhere)
 {
     open(writeFile("hides.pdf",
@@ -87,7 +94,7 @@ TEST_F(Copies, WithMasksHideNothingElsewhere)
             { { 3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[23 0 R]/Resources<<" + font + ">>>>" },
                 { 4, pdfStream("", "BT /F 9 Tf 9 100 Td (secret) Tj ET") },
                 { 5,
-                    "<</Type/Page/Parent 2 0 R/Contents 6 0 R/Annots[21 0 R 22 0 R]/Resources<<" + font
+                    "<</Type/Page/Parent 2 0 R/Contents 6 0 R/Annots[21 0 R 22 0 R 24 0 R]/Resources<<" + font
                         + "/Properties<</L 20 0 R>>>>>>" },
                 { 6,
                     pdfStream("",
@@ -97,6 +104,10 @@ TEST_F(Copies, WithMasksHideNothingElsewhere)
                 { 22,
                     "<</Type/Annot/Subtype/Widget/FT/Ch/Ff 131072/T(b)/V(open)/Opt[(open)(secret)]/F 4"
                     "/Rect[60 9 99 20]/DA(/F 9 Tf)>>" },
+                { 24, "<</Type/Annot/Subtype/Stamp/F 2/Rect[9 30 99 50]/AP<</N 25 0 R>>>>" },
+                { 25,
+                    pdfStream("/Type/XObject/Subtype/Form/BBox[0 0 90 20]/Resources<<" + font + ">>",
+                        "BT /F 9 Tf 9 9 Td (secret) Tj ET") },
                 { 23,
                     "<</Type/Annot/Subtype/Square/Rect[5 95 60 115]/F 4/KWAnnot(RectMask)/IC[1 1 1]>>" } })));
     ASSERT_EQ(ops->document_convert(doc, out("pdf").c_str(), "pdf", 1), KWPW_OK);
@@ -107,6 +118,20 @@ TEST_F(Copies, WithMasksHideNothingElsewhere)
         KWPW_OK);
     for (const char *word : { "shown", "behind" })
         EXPECT_NE(readFile(out("txt")).find(word), std::string::npos) << word;
+}
+
+// Names have letters beyond the first 65536, too.
+TEST_F(Copies, OfSomePagesCanBeSearched)
+{
+    PackageBuilder package;
+    package.page("<ofd:TextObject ID=\"9\" Boundary=\"5 5 40 10\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"6\">"
+                 "𠮷田</ofd:TextCode></ofd:TextObject>");
+    package.page("");
+    const std::string source = package.file("names.ofd");
+    ASSERT_EQ(ops->document_convert_file(source.c_str(), out("pdf").c_str(), "", "pdf", 1, "1", 0), KWPW_OK);
+    ASSERT_EQ(ops->document_convert_file(out("pdf").c_str(), out("txt").c_str(), "", "txt", 1, nullptr, 0),
+        KWPW_OK);
+    EXPECT_NE(readFile(out("txt")).find("𠮷田"), std::string::npos) << readFile(out("txt"));
 }
 
 // Whatever the file is: a title, a part of a package, or the order of a font's letters.

@@ -4,6 +4,7 @@
 #include "engine/pdf/save.h"
 #include "engine/table/kwpw_ops.h"
 #include "tests/engine/package_builder.h"
+#include "tests/engine/pdf_file.h"
 #include "tests/engine/picture.h"
 
 #include <csignal>
@@ -56,6 +57,27 @@ TEST(ColoursOfAJpeg, StayInAPdf)
         EXPECT_EQ(Picture(file).at(12, 12), yellow) << inks;
         EXPECT_EQ(Picture(pdf).at(12, 12), yellow) << inks;
     }
+}
+
+TEST(ColoursOfAJpeg, StayWherePagesCutIt)
+{
+    const std::string ofd = testFolder() + "/cut.ofd", back = testFolder() + "/back.pdf",
+                      cut = writeFile("cut.pdf",
+                          revisedPdf(readFile(PdfFile({ "" }, 25.4, 25.4).name),
+                              { { 3,
+                                    "<</Type/Page/Parent 2 0 R/MediaBox[0 0 72 72]/Contents 4 0 R/Resources"
+                                    "<</XObject<</I 5 0 R>>>>>>" },
+                                  { 4, pdfStream("", "q 200 0 0 200 -90 -90 cm /I Do Q") },
+                                  { 5,
+                                      pdfStream("/Subtype/Image/Width 96/Height 96/BitsPerComponent 8/Filter"
+                                                "/DCTDecode/ColorSpace/DeviceCMYK/Decode[1 0 1 0 1 0 1 0]",
+                                          readFile(photo(JCS_CMYK, std::string("\xff\xff\0\xff", 4)))) } }));
+    kwpw_ops *ops = nullptr;
+    kwpw_load(&ops);
+    ASSERT_EQ(ops->document_convert_file(cut.c_str(), ofd.c_str(), "", "ofd", 1, nullptr, 0), KWPW_OK);
+    ASSERT_EQ(ops->document_convert_file(ofd.c_str(), back.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    EXPECT_EQ(Picture(cut).at(12, 12), "990");
+    EXPECT_EQ(Picture(back).at(12, 12), "990");
 }
 
 // A page for each, 9 MB large, as cameras append films to their photos.

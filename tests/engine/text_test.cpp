@@ -128,6 +128,17 @@ TEST(PageText, WithoutOffsetsFollowsTheWidthOfItsCharacters)
     EXPECT_FLOAT_EQ(page.text->chars[2].box.x, 13);
 }
 
+// As TeX draws it, a little higher than the line.
+TEST(PageText, HasAnAccentThatIsAnObjectOfItsOwnOnItsLetter)
+{
+    const TextPage page(line(1, 10, 10, "ac")
+        + textObject("ID=\"2\" Boundary=\"20 10 9 9\" Font=\"3\" Size=\"5\"",
+            "<ofd:TextCode X=\"0\" Y=\"4.8\">˜</ofd:TextCode>")
+        + line(3, 20, 10, "oes") + line(4, 10, 30, "˜") + line(5, 10, 50, "o"));
+    EXPECT_EQ(page.string(), "acões˜o");
+    EXPECT_EQ(page.find("acões"), Strings{ "0+5" });
+}
+
 // Letters of the font that stands in are wider, and would run out of the Boundary.
 TEST(PageText, WithoutOffsetsGivesLettersTheRoomOfTheirMissingFont)
 {

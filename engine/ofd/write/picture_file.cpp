@@ -152,10 +152,12 @@ static fz_image *newWithBytes(fz_context *ctx, fz_image *image, fz_buffer *file,
     }
     fz_always(ctx) fz_drop_buffer(ctx, file);
     fz_catch(ctx) fz_rethrow(ctx);
-    return fz_new_image_from_compressed_buffer(ctx, image->w, image->h, image->bpc, image->colorspace,
-        image->xres, image->yres, image->interpolate, image->imagemask,
+    fz_image *const made = fz_new_image_from_compressed_buffer(ctx, image->w, image->h, image->bpc,
+        image->colorspace, image->xres, image->yres, image->interpolate, image->imagemask,
         image->use_decode ? image->decode : nullptr, image->use_colorkey ? image->colorkey : nullptr, packed,
         image->mask);
+    made->invert_cmyk_jpeg = image->invert_cmyk_jpeg;
+    return made;
 }
 
 fz_image *ofd_new_seen_picture(fz_context *ctx, fz_image *image, fz_rect part)
