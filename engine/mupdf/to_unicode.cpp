@@ -1,7 +1,7 @@
 // Programs write a wrong ToUnicode map for one font; its encoding tells the characters. MuPDF believes the
 // map, and asks nobody. Can go once it prefers the encoding where both speak.
 //
-// Without a map, the names of the letters tell, as the specification of the Adobe Glyph List has it. MuPDF
+// Without a map, the names of the letters tell, as the Adobe Glyph List has it. MuPDF
 // reads but the first letter of a ligature ("f_i"), cuts the characters beyond the first 65536, and takes the
 // signs of ZapfDingbats for numbers. Can go once it knows all three.
 //
