@@ -41,8 +41,8 @@ const int kw_no_letter = 0x2060;
 bool kw_is_unseen(int character);
 // Those that only tell their neighbours how they join or run.
 bool kw_is_joiner(int character);
-bool kw_changes_neighbours(
-    int character); // and has no shape itself: joiners, choices of a letter's shape ...
+// The same, and what chooses a letter's shape.
+bool kw_changes_neighbours(int character);
 
 // The letters of a ligature that has a code of its own, such as U+FB01, which nobody searches for. Null for
 // other characters.

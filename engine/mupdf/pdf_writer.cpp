@@ -1,5 +1,7 @@
 #include "engine/mupdf/pdf_writer.h"
 
+#include "engine/fitz/text_map.h"
+
 #include <algorithm>
 #include <cstring>
 #include <initializer_list>
@@ -177,12 +179,8 @@ void state(fz_context *ctx, fz_buffer *out, size_t begin, const kw_sign_letters 
                text = std::search(first, end, start, start + 3);
     const size_t place = text == end ? begin : size_t(text + 3 - out->data), written = out->len;
     fz_append_string(ctx, out, "/Span<</ActualText<feff");
-    for (int i = 0; i < letters.count; ++i) {
-        const unsigned letter = letters.all[i];
-        if (letter > 0xffff)
-            fz_append_printf(ctx, out, "%04x", 0xd7c0 + (letter >> 10));
-        fz_append_printf(ctx, out, "%04x", letter > 0xffff ? 0xdc00 | (letter & 0x3ff) : letter);
-    }
+    for (int i = 0; i < letters.count; ++i)
+        kw_append_utf16(ctx, out, unsigned(letters.all[i]));
     fz_append_string(ctx, out, ">>>BDC\n");
     std::rotate(out->data + place, out->data + written, out->data + out->len);
     fz_append_string(ctx, out, "EMC\n");

@@ -6,6 +6,7 @@
 #include "engine/fitz/font_bytes.h"
 #include "engine/fitz/font_rules.h"
 #include "engine/fitz/letter_shape.h"
+#include "engine/fitz/text_map.h"
 #include "engine/ofd/write/font_file.h"
 #include "engine/pdf/new_codes.h"
 #include "engine/pdf/save.h"
@@ -262,41 +263,20 @@ bool putFile(fz_context *ctx, pdf_document *pdf, Font *font, pdf_obj *descriptor
 
 void putTexts(fz_context *ctx, pdf_document *pdf, const Font &font, pdf_obj *made)
 {
-    const bool composite = partOf(ctx, made);
-    fz_buffer *const map = fz_new_buffer(ctx, 1024);
-    fz_try(ctx)
-    {
-        int count = 0;
-        fz_append_string(ctx, map,
-            "/CIDInit /ProcSet findresource begin\n12 dict begin\nbegincmap\n"
-            "/CIDSystemInfo <</Registry(Adobe)/Ordering(UCS)/Supplement 0>> def\n"
-            "/CMapName /Adobe-Identity-UCS def\n/CMapType 2 def\n1 begincodespacerange\n");
-        fz_append_string(ctx, map, composite ? "<0000> <FFFF>\n" : "<00> <FF>\n");
-        fz_append_string(ctx, map, "endcodespacerange\n");
-        for (const Letter &letter : font.letters) {
-            if (letter.text.empty())
-                continue;
-            ++count;
-            fz_append_printf(
-                ctx, map, composite ? "1 beginbfchar\n<%04x> <" : "1 beginbfchar\n<%02x> <", int(letter.now));
-            for (const char32_t character : letter.text) {
-                if (character > 0xffff)
-                    fz_append_printf(ctx, map, "%04x", 0xd7c0 + int(character >> 10));
-                fz_append_printf(
-                    ctx, map, "%04x", int(character > 0xffff ? 0xdc00 | (character & 0x3ff) : character));
-            }
-            fz_append_string(ctx, map, ">\nendbfchar\n");
-        }
-        fz_append_string(ctx, map, "endcmap\nCMapName currentdict /CMap defineresource pop\nend\nend\n");
-        pdf_dict_del(ctx, made, PDF_NAME(ToUnicode));
-        if (count) {
+    pdf_dict_del(ctx, made, PDF_NAME(ToUnicode));
+    if (std::all_of(font.letters.begin(), font.letters.end(),
+            [](const Letter &letter) { return letter.text.empty(); }))
+        return;
+    const auto texts = [&](const auto &add) {
+        for (const Letter &letter : font.letters)
+            add(int(letter.now), letter.text);
+    };
+    kw_with(
+        ctx, kw_pdf_new_text_map(ctx, partOf(ctx, made), texts), fz_drop_buffer, [=](const fz_buffer *map) {
             pdf_obj *const stream = pdf_add_new_dict(ctx, pdf, 2);
             pdf_dict_put_drop(ctx, made, PDF_NAME(ToUnicode), stream);
             kw_pdf_put_packed(ctx, pdf, stream, map);
-        }
-    }
-    fz_always(ctx) fz_drop_buffer(ctx, map);
-    fz_catch(ctx) fz_rethrow(ctx);
+        });
 }
 
 // Letters by their codes; null for one that is not shown.

@@ -5,6 +5,7 @@
 #include "engine/fitz/font_rules.h"
 #include "engine/fitz/progress.h"
 #include "engine/fitz/shelf.h"
+#include "engine/fitz/text_map.h"
 #include "engine/mupdf/recording.h"
 #include "engine/mupdf/time_limit.h"
 #include "engine/mupdf/pdf_writer.h"
@@ -423,35 +424,16 @@ void putWidths(fz_context *ctx, pdf_document *pdf, pdf_obj *descendant, const fo
 // Which characters the glyphs show, so that the text can be searched and copied.
 void putCharacters(fz_context *ctx, pdf_document *pdf, pdf_obj *font, const font_use &use)
 {
-    pdf_obj *stream = pdf_dict_get(ctx, font, PDF_NAME(ToUnicode));
-    fz_buffer *map = fz_new_buffer(ctx, 1024);
-    fz_try(ctx)
-    {
-        fz_append_string(ctx, map,
-            "/CIDInit /ProcSet findresource begin\n12 dict begin\nbegincmap\n"
-            "/CIDSystemInfo <</Registry(Adobe)/Ordering(UCS)/Supplement 0>> def\n"
-            "/CMapName /Adobe-Identity-UCS def\n/CMapType 2 def\n"
-            "1 begincodespacerange\n<0000> <FFFF>\nendcodespacerange\n");
-        for (const auto &[glyph, characters] : use.glyphs) {
-            if (characters.empty())
-                continue;
-            fz_append_printf(ctx, map, "1 beginbfchar\n<%04x> <", glyph);
-            for (const char32_t character : characters) {
-                if (character > 0xffff)
-                    fz_append_printf(ctx, map, "%04x", 0xd7c0 + int(character >> 10));
-                fz_append_printf(
-                    ctx, map, "%04x", int(character > 0xffff ? 0xdc00 | (character & 0x3ff) : character));
-            }
-            fz_append_string(ctx, map, ">\nendbfchar\n");
-        }
-        fz_append_string(ctx, map, "endcmap\nCMapName currentdict /CMap defineresource pop\nend\nend\n");
-        if (stream)
+    const auto texts = [&](const auto &add) {
+        for (const auto &[glyph, characters] : use.glyphs)
+            add(glyph, characters);
+    };
+    kw_with(ctx, kw_pdf_new_text_map(ctx, true, texts), fz_drop_buffer, [=](fz_buffer *map) {
+        if (pdf_obj *const stream = pdf_dict_get(ctx, font, PDF_NAME(ToUnicode)))
             pdf_update_stream(ctx, pdf, stream, map, 0);
         else // the font itself does not know its characters
             pdf_dict_put_drop(ctx, font, PDF_NAME(ToUnicode), pdf_add_stream(ctx, pdf, map, nullptr, 0));
-    }
-    fz_always(ctx) fz_drop_buffer(ctx, map);
-    fz_catch(ctx) fz_rethrow(ctx);
+    });
 }
 
 // Which glyph of the file each number in the text means.
