@@ -26,6 +26,11 @@ void EnginePicture::close()
 
 int EnginePicture::count() const { return m_file ? kwEngine()->count_pages(m_file) : 0; }
 
+QString EnginePicture::damage() const
+{
+    return m_file ? QString::fromUtf8(kwEngine()->document_get_damage(m_file)) : QString();
+}
+
 static bool liesOnSide(const kwpw_picture_look &look) { return look.turn[0] == 0; }
 
 PictureLook EnginePicture::look(int number, bool upright) const

@@ -18,7 +18,8 @@ public:
     bool openBytes(const QByteArray &file);
     void close();
 
-    int count() const; // 0: none is open
+    int count() const;      // 0: none is open
+    QString damage() const; // of what was read
     // Empty, or null, where it cannot be read. `upright`: turned as its camera noted.
     PictureLook look(int number, bool upright = true) const;
     QImage read(int number, bool upright = true) const;

@@ -1,5 +1,7 @@
 #include "document/image/KWDocument_Img.h"
 
+#include <utility>
+
 #include <QBuffer>
 #include <QCache>
 #include <QFile>
@@ -142,7 +144,25 @@ QImage KWDocument_Img::frame(int page)
     image = m_picture.read(page);
     if (!image.isNull())
         s_frames.keep(this, page, image);
+    learnDamage();
     return image;
+}
+
+void KWDocument_Img::learnDamage()
+{
+    const QString text = m_picture.damage();
+    {
+        const std::lock_guard<std::mutex> lock(m_lock);
+        if (text == std::exchange(m_damage, text))
+            return;
+    }
+    QMetaObject::invokeMethod(this, &KWDocument_Img::damageFound, Qt::QueuedConnection);
+}
+
+QString KWDocument_Img::damage()
+{
+    const std::lock_guard<std::mutex> lock(m_lock);
+    return m_damage;
 }
 
 // A part of the picture at one `factor`th of its size. A pixel that reaches over the picture's end is partly

@@ -17,6 +17,7 @@ public:
     bool openLocalFile(const QString &path) override;
     void release() override;
     QByteArray urlContent() override;
+    QString damage() override;
     bool urlAppendData(const QByteArray &data) override;
     bool urlDownloadFinished() override;
 
@@ -35,11 +36,13 @@ public:
 private:
     bool readSizes();
     QImage frame(int page); // decoded; null when it cannot be read
+    void learnDamage();
     QImage draw(int page, QRectF area, double zoom, double degrees);
 
     QByteArray m_data; // of a download
     std::mutex m_lock; // pages are drawn on any thread
     QVector<PictureLook> m_looks;
+    QString m_damage;
     std::mutex m_reading; // all below; may take long
     EnginePicture m_picture;
 };

@@ -465,10 +465,10 @@ private:
         kw_pdf_token last;
         kw_pdf_read_word(text, &last);
         if (counts && !fits) {
-            const int64_t there = end - begin - int64_t(std::string_view("endstream").size()), slip = 2;
+            const int64_t there = end - begin - int64_t(std::string_view("endstream").size()), slip = 4;
             findings->careless = true;
             findings->has_other_lengths = findings->has_other_lengths
-                || (length > 0 && !facts.has_sum && std::abs(length - there) > 2 * slip);
+                || (length > 0 && !facts.has_sum && (length >= there || length < there - slip));
             claimed = length > end - begin ? std::max(claimed, begin + length) : claimed;
         }
         const bool ends = last.sum == kw_pdf_words.endobj || wordsAt(last.place)[2].sum == kw_pdf_words.obj;

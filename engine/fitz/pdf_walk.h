@@ -45,7 +45,7 @@ struct kw_pdf_findings {
     // shows nothing has two values.
     bool careless = false;
     // What slips of programs don't look like: a word or a name with a wrong bit; a stream without a sum that
-    // has another length than it says, by more than the end of a line.
+    // has another length than it says.
     bool has_torn_words = false, has_other_lengths = false;
     bool long_names = false; // that MuPDF cuts off where it writes their objects
     int64_t named = 0;       // the highest object number beyond the tables that something refers to

@@ -1,11 +1,14 @@
 #include "engine/fitz/picture_pages.h"
 
 #include "engine/fitz/tiff_file.h"
+#include "engine/mupdf/wrong_sums.h"
 
 #include <algorithm>
 #include <climits>
 #include <cmath>
+#include <cstdlib>
 #include <cstring>
+#include <zlib.h>
 
 extern "C" {
 fz_pixmap *fz_load_gif(fz_context *ctx, const unsigned char *data, size_t size);
@@ -175,8 +178,35 @@ void dropPage(fz_context *ctx, fz_page *page)
     fz_drop_image(ctx, reinterpret_cast<PicturePage *>(page)->image);
 }
 
+// Whether a part of its pixels is missing or wrong, where no decoder tells.
+bool lacksPixels(int format, const unsigned char *data, size_t size)
+{
+    if (format == FZ_IMAGE_PNG) {
+        for (size_t at = 8; at + 12 <= size && memcmp(data + at + 4, "IEND", 4) != 0;) {
+            const size_t length = numberAt(data + at, 4, true), sum = at + 8 + length;
+            const bool counts = data[at + 4] < 'a'; // others do without the rest
+            if (counts
+                && (sum + 4 > size
+                    || crc32(0, data + at + 4, uInt(length + 4)) != numberAt(data + sum, 4, true)))
+                return true;
+            at = sum + 4;
+        }
+    } else if (format == FZ_IMAGE_BMP && size > 54 && !memcmp(data, "BM", 2)
+        && numberAt(data + 14, 4, false) >= 40) {
+        const uint64_t begin = numberAt(data + 10, 4, false), width = numberAt(data + 18, 4, false),
+                       height = uint64_t(std::abs(int64_t(int32_t(numberAt(data + 22, 4, false))))),
+                       row = (width * numberAt(data + 28, 2, false) + 31) / 32 * 4,
+                       packing = numberAt(data + 30, 4, false), stated = numberAt(data + 34, 4, false);
+        const bool isPacked = packing != 0 && packing != 3, isTiny = height < 2;
+        return !isTiny && begin + (isPacked ? stated : row * (height - 1)) > size;
+    }
+    return false;
+}
+
 fz_image *newImage(fz_context *ctx, const PictureFile *file, int number)
 {
+    if (lacksPixels(file->format, file->content->data, file->content->len))
+        kw_note_wrong_sum();
     const Format &format = formatOf(file);
     if (!format.load)
         return fz_new_image_from_buffer(ctx, file->content);

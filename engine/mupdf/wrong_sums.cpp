@@ -48,4 +48,6 @@ jpeg_error_mgr *__wrap_jpeg_std_error(jpeg_error_mgr *errors)
     return result;
 }
 
+void kw_note_wrong_sum() { found = true; }
+
 bool kw_take_wrong_sum() { return std::exchange(found, false); }

@@ -106,6 +106,14 @@ void VerdictBar::showLasting(int status, const QString &text, const QString &act
     m_close->hide();
 }
 
+void VerdictBar::showDamage(const QString &damage, const QString &action)
+{
+    if (damage.isEmpty())
+        hide();
+    else
+        showLasting(SignatureDoubtful, QStringLiteral("文件已损坏：%1。").arg(damage), action);
+}
+
 void VerdictBar::hideEvent(QHideEvent *event)
 {
     const QWidget *keys = window()->focusWidget();

@@ -4,13 +4,14 @@
 
 #include <QWidget>
 
+#include "base/KWExport.h"
 #include "document/SealRecords.h"
 
 class QLabel;
 class QProgressBar;
 class QPushButton;
 
-class VerdictBar : public QWidget {
+class KW_EXPORT VerdictBar : public QWidget {
     Q_OBJECT
 public:
     explicit VerdictBar(QWidget *parent = nullptr);
@@ -22,6 +23,8 @@ public:
     void showNotice(int status, const QString &text);
     // One that stays; `action` is what its button offers.
     void showLasting(int status, const QString &text, const QString &action);
+    // What the document lacks; nothing hides it.
+    void showDamage(const QString &damage, const QString &action = QString());
 
 signals:
     void stopped();       // while it shows the progress

@@ -3,7 +3,6 @@
 #include <QBoxLayout>
 
 #include "document/IKWDocument.h"
-#include "document/SealRecords.h"
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/signing/VerdictBar.h"
 #include "ui/view/KWDocViewScene.h"
@@ -35,11 +34,7 @@ void KWDamageFeature::documentShown()
 
 void KWDamageFeature::tell()
 {
-    const QString damage = document() ? document()->damage() : QString();
-    if (damage.isEmpty())
-        return m_bar->hide();
-    m_bar->showLasting(
-        SignatureDoubtful, QStringLiteral("文件已损坏：%1。").arg(damage), QStringLiteral("修复并另存为..."));
+    m_bar->showDamage(document() ? document()->damage() : QString(), QStringLiteral("修复并另存为..."));
 }
 
 void KWDamageFeature::documentEnds()

@@ -2,6 +2,7 @@
 
 #include <QFileInfo>
 #include <QUrl>
+#include <QVBoxLayout>
 
 #include "base/IKWGlobalManager.h"
 #include "document/IKWDocManager.h"
@@ -12,6 +13,7 @@
 #include "ui/ribbon/FixedFrameUILoad.h"
 #include "ui/ribbon/KWFrameRibbon.h"
 #include "ui/ribbon/KWRibbonBar.h"
+#include "ui/signing/VerdictBar.h"
 #include "ui/view/KWPageNavigation.h"
 #include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWMessageBox.h"
@@ -20,12 +22,21 @@
 ImageChildFrame::ImageChildFrame(IKWMainWindow *window, bool creationFlag)
     : KWChildFrame(window, creationFlag)
     , m_view(new ImageViewScene(window, this))
+    , m_damage(new VerdictBar)
     , m_pages(new KWPageNavigation(this))
     , m_printer(new KWWindowPrinter(window, this))
     , m_ribbon(new KWFrameRibbon(new FixedFrameUILoad(window, this), window, this, controls()))
 {
     setContextMenuPolicy(Qt::PreventContextMenu);
-    setCentralWidget(m_view);
+    auto *const middle = new QWidget;
+    auto *const column = new QVBoxLayout(middle);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->setSpacing(0);
+    column->addWidget(m_damage);
+    column->addWidget(m_view, 1);
+    middle->setFocusProxy(m_view);
+    setCentralWidget(middle);
+    connect(m_damage, &VerdictBar::leftWithKeys, m_view, qOverload<>(&QWidget::setFocus));
     if (KWRibbonBar *bar = m_ribbon->load(QStringLiteral("img")))
         addToolBar(bar);
     m_ribbon->setView(m_view);
@@ -47,6 +58,8 @@ void ImageChildFrame::setDocument(IKWDocument *document)
 {
     m_document = document;
     connect(document, &IKWDocument::scaleChanged, m_ribbon, &KWFrameRibbon::showZoom);
+    connect(
+        document, &IKWDocument::damageFound, this, [this] { m_damage->showDamage(m_document->damage()); });
     connect(document, &IKWDocument::downloadCloudFileFinished, this, &ImageChildFrame::onDocLoadFinished);
     connect(document, &IKWDocument::openURLError, this, &ImageChildFrame::onDownloadError);
     if (!document->isDownloadCloudFileFinished()) {

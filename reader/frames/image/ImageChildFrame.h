@@ -12,6 +12,7 @@ class KWBusyMark;
 class KWFrameRibbon;
 class KWPageNavigation;
 class KWWindowPrinter;
+class VerdictBar;
 
 // The window of a picture.
 class ImageChildFrame : public KWChildFrame {
@@ -38,6 +39,7 @@ private:
 
     QPointer<IKWDocument> m_document;
     ImageViewScene *m_view;
+    VerdictBar *m_damage; // says what the picture lacks
     KWPageNavigation *m_pages;
     KWWindowPrinter *m_printer;
     KWFrameRibbon *m_ribbon;
