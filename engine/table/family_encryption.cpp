@@ -94,6 +94,10 @@ kwpw_result kwpw_open_encrypt_document(kwpw_document *doc, const char *user, con
     return onPackage(doc, [&](fz_context *ctx, ofd_document *ofd) {
         const bool unread = ofd->bodies.empty();
         const int code = ofd_open_encrypt_document(ctx, ofd, userOr(user), password);
+        if (!code) { // what seemed to be missing was locked
+            doc->damage = {};
+            ofd->lacking.clear();
+        }
         return !code && unread && !ofd->bodies.empty() ? kwpw_activate_body(doc) : code;
     });
 }

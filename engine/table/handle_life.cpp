@@ -277,6 +277,7 @@ int kwpw_authenticate_password(kwpw_document *doc, const char *password)
         return 0;
     wipe(&doc->password);
     doc->password = password;
+    doc->damage = {};
     // What was read without it is cipher.
     pdf_document *locked = kwpw_is_editable(doc) ? nullptr
                                                  : pdf_document_from_fz_document(doc->ctx, doc->doc);

@@ -161,7 +161,7 @@ kw_losses findFor(kwpw_document *doc, const std::vector<int> &pages, bool copied
 
 std::string kwpw_damage(kwpw_document *doc)
 {
-    if (!doc || !doc->doc)
+    if (!doc || !doc->doc || (doc->needs_password && !kwpw_is_editable(doc))) // nobody can read it yet
         return {};
     look(doc);
     kw_losses found = doc->damage.found;
