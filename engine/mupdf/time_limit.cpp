@@ -13,6 +13,7 @@
 #include <ctime>
 #include <exception>
 #include <malloc.h>
+#include <mupdf/ucdn.h>
 #include <new>
 #include <unistd.h>
 
@@ -24,6 +25,7 @@ KW_REDIRECT(pdf_dict_get);
 KW_REDIRECT(pdf_dict_get_inheritable);
 KW_REDIRECT(pdf_array_get);
 KW_REDIRECT(fz_advance_glyph);
+KW_REDIRECT(ucdn_get_script);
 // What it draws a shape with that it has laid out; both stand in none of its headers.
 extern "C" void __real_fz_convert_rasterizer(fz_context *ctx, void *rasterizer, int even_odd,
     fz_pixmap *target, unsigned char *color, void *overprint);
@@ -380,6 +382,20 @@ float __wrap_fz_advance_glyph(fz_context *ctx, fz_font *font, int glyph, int ver
 {
     kw_spend(ctx);
     return __real_fz_advance_glyph(ctx, font, glyph, vertical);
+}
+
+// So does who asks in which script a line is: numbers belong to none. Where so many follow each other, they
+// are read as Latin ones.
+int __wrap_ucdn_get_script(uint32_t letter)
+{
+    const int most = 1000;
+    thread_local int others = 0;
+    const int script = __real_ucdn_get_script(letter);
+    const bool belongs = script != UCDN_SCRIPT_COMMON && script != UCDN_SCRIPT_INHERITED;
+    if (!belongs && ++others <= most)
+        return script;
+    others = 0;
+    return belongs ? script : UCDN_SCRIPT_LATIN;
 }
 
 // MuPDF gives up what it keeps, one thing after the other, for memory that a page gets no more.

@@ -226,6 +226,16 @@ TEST(Pictures, FollowNoNamesWhateverTheyAreCalled)
             << format;
 }
 
+TEST(Pictures, ThatEndEarlySaySo)
+{
+    const QByteArray photo = fileOf(board(300, 300, 20), "jpg");
+    for (const bool half : { false, true }) {
+        const OpenPicture picture("half.jpg", half ? photo.left(photo.size() / 2) : photo);
+        EXPECT_FALSE(picture->getPageImage(1, QRectF()).isNull());
+        EXPECT_EQ(picture->damage().isEmpty(), !half);
+    }
+}
+
 TEST(Pictures, SmallHugeAndDamagedOnes)
 {
     OpenPicture pixel("pixel.png", fileOf(board(1, 1, 1), "png"));

@@ -118,7 +118,7 @@ TEST_F(Budget, NoSmallFileTakesLongOrMuchMemory)
             repeated("/X Do ", 10)));
     std::string choices;
     for (int i = 0; i < 30000; ++i)
-        choices += "(" + std::to_string(i) + ")";
+        choices += "(" + std::to_string(i * 7919) + ")";
     std::string bitmap("BM\x99\0\0\0\0\0\0\0\x36\0\0\0\x28\0\0\0\x30\x75\0\0\x30\x75\0\0\1\0\x18\0", 30);
     bitmap.resize(153); // 30000 x 30000 pixels
 

@@ -214,6 +214,72 @@ TEST(Whole, AStreamThatEndsEarlyAndAnEmptySectorAreDamage)
     }
 }
 
+// One wrong bit in an object leaves other letters or none. Slips of programs look otherwise, and are none.
+TEST(Whole, AWordThatNoProgramWritesIsDamage)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const std::string pdf = pdfWith(packed("0 0 1 rg 0 0 99 99 re f"));
+    const struct {
+        const char *written, *read;
+        bool sealed;
+    } cases[] = {
+        { "/BaseFont/Helvetica", "/BaseFgnt/Helvetica", false },
+        { "/Subtype/Type1", "/Subtype/Vype1", false },
+        { "/Font<</F 9 0 R>>", "/Font<</F 9 0 P>>", false },
+        { "/Font<</F 9 0 R>>", "/Font<</F 9 0 R|>", false },
+        { "/Font<</F 9 0 R>>", "/Font<</F 9\b0 R>>", false },
+        { "/Filter/FlateDecode", "/Filter/FlateDecodg", false },
+        { "/FlateDecode/Length ", "/FlateDecode/Length%", false },
+        { "/BaseFont/Helvetica", "/BaseFont/Arial Bold", true },
+        { "/BaseFont/Helvetica", "/BaseFont/Helvetica/Missing -30.-1", true },
+        { "/BaseFont/Helvetica", "/BaseFont/Helvetica/title(a)", true },
+    };
+    for (const auto &test : cases) {
+        std::string bytes = pdf;
+        const size_t at = bytes.rfind(test.written), table = bytes.rfind("xref\n3 1");
+        const bool fits = strlen(test.written) == strlen(test.read);
+        bytes.replace(at, strlen(test.written), test.read);
+        if (!fits) // the table stands further on
+            bytes.replace(bytes.rfind("startxref\n") + 10, std::to_string(table).size(),
+                std::to_string(table + strlen(test.read) - strlen(test.written)));
+        Signed document(writeFile("torn.pdf", bytes));
+        EXPECT_EQ(document.sign(provider) == KWPW_OK, test.sealed) << test.read << document.message();
+    }
+}
+
+// A transfer that takes bytes for text moves all places, and changes how long the streams are.
+TEST(Whole, APdfThatWasSentAsTextIsDamaged)
+{
+    const std::string picture = "/Type/XObject/Subtype/Image/Width 4/Height 2/BitsPerComponent 8/ColorSpace"
+                                "/DeviceGray";
+    const PdfFile file({ "1 0 0 rg" }, 100, 100);
+    for (const auto &[sent, arrived] : { std::pair{ "\r\n\r\n\r\n\r\n", "\n\n\n\n" },
+             { "\n\n\n\n\n\n\n\n", "\r\n\r\n\r\n\r\n\r\n\r\n\r\n\r\n" } }) {
+        const std::string pdf = revisedPdf(
+            readFile(file.name), { { 8, pdfStream(picture, sent) }, { 9, "<</A 8 0 R>>" } });
+        std::string changed = pdf;
+        changed.replace(changed.find(sent, changed.find("Gray")), strlen(sent), arrived);
+        EXPECT_EQ(kwpw_damage(Signed(writeFile("sent.pdf", pdf))), "");
+        EXPECT_EQ(kwpw_damage(Signed(writeFile("sent.pdf", changed))),
+            "文件内容的长度与记载不符，可能在传输中被改动");
+    }
+}
+
+// What pages share is missing on each of them, whichever others stand between.
+TEST(Whole, ChosenPagesLackWhatTheyShow)
+{
+    const std::string bad = packed("0 0 1 rg 0 0 99 99 re f"), torn = bad.substr(0, bad.size() - 1) + "?";
+    const PdfFile file({ "1 0 0 rg", "1 0 0 rg", "1 0 0 rg", "1 0 0 rg" }, 100, 100);
+    const std::string page = "<</Type/Page/Parent 2 0 R/Resources<<>>/Contents 20 0 R>>";
+    Signed document(writeFile("shared.pdf",
+        revisedPdf(readFile(file.name),
+            { { 5, page }, { 7, page }, { 20, pdfStream("/Filter/FlateDecode", torn) } })));
+    EXPECT_EQ(kwpw_document_check_pages(document, "1,4"), KWPW_OK);
+    EXPECT_EQ(kwpw_document_check_pages(document, "1,3"), KWPW_INCOMPLETE);
+    EXPECT_EQ(document.message(KWPW_INCOMPLETE), "原文件已损坏：第 3 页有内容已损坏");
+}
+
 // Half a scan is sharp and gray below; as a page it would pass for a whole one.
 TEST(Whole, HalfAPhotoIsTold)
 {
@@ -222,6 +288,19 @@ TEST(Whole, HalfAPhotoIsTold)
                       jpeg = testFolder() + "/scan.jpg", made = testFolder() + "/scan.ofd";
     ASSERT_EQ(kwpw_document_convert_file(png.c_str(), jpeg.c_str(), "", "jpg", 1, "", 0), KWPW_OK);
     const std::string whole = readFile(jpeg);
+    std::string bitmap("BM\0\0\0\0\0\0\0\0\66\0\0\0\50\0\0\0\144\0\0\0\144\0\0\0\1\0\30\0", 30),
+        wrong = readFile(png);
+    bitmap.resize(54 + 300 * 100, '\0');
+    wrong[wrong.size() - 13] ^= 1; // the sum behind its pixels
+    const struct {
+        std::string bytes;
+        kwpw_result result;
+    } others[] = { { bitmap, KWPW_OK }, { bitmap.substr(0, bitmap.size() / 2), KWPW_INCOMPLETE },
+        { wrong, KWPW_INCOMPLETE } };
+    for (const auto &[bytes, result] : others) // their decoders tell nothing
+        EXPECT_EQ(kwpw_document_convert_file(
+                      writeFile("other.bmp", bytes).c_str(), made.c_str(), "", "ofd", 1, "", 0),
+            result);
     for (const bool half : { false, true }) {
         writeFile("scan.jpg", half ? whole.substr(0, whole.size() * 2 / 3) : whole);
         EXPECT_EQ(kwpw_document_convert_file(jpeg.c_str(), made.c_str(), "", "ofd", 1, "", 0),
@@ -229,6 +308,22 @@ TEST(Whole, HalfAPhotoIsTold)
         Signed document(made);
         EXPECT_EQ(document.sign(provider) == KWPW_OK, !half) << document.message();
     }
+}
+
+TEST(Passwords, ALockedPageIsNotMissing)
+{
+    const std::string locked = testFolder() + "/locked.ofd";
+    ASSERT_EQ(kwpw_file_pwd_encrypt_page(threePages().file().c_str(), locked.c_str(), nullptr, "secret", "2"),
+        KWPW_OK);
+    Signed document(locked);
+    kwpw_page *page = kwpw_load_page(document, 2);
+    kwpw_pixmap *pixmap = nullptr;
+    kwpw_get_page_pixmap(page, &pixmap);
+    kwpw_drop_pixmap(document, pixmap);
+    kwpw_drop_page(page);
+    EXPECT_EQ(kwpw_damage(document), "");
+    ASSERT_EQ(kwpw_open_encrypt_document(document, nullptr, "secret"), KWPW_OK);
+    EXPECT_EQ(kwpw_document_check_pages(document, "all"), KWPW_OK);
 }
 
 // A picture's palette stands in the head of its stream, which laying out the page has read.
@@ -251,6 +346,7 @@ TEST(Passwords, ADocumentLooksAsWithoutOne)
         kwpw_page *held = kwpw_load_page(document, 1);
         ASSERT_EQ(kwpw_authenticate_password(document, "right"), 1);
         EXPECT_EQ(colorAt(document, 1, 5, 5), "090") << method;
+        EXPECT_EQ(kwpw_damage(document), "") << method;
         EXPECT_EQ(kwpw_drop_page(held), KWPW_OK);
     }
 }
