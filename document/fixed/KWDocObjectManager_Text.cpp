@@ -12,6 +12,8 @@
 #include "document/fixed/KWShownFaces.h"
 #include "document/KWShownFont.h"
 
+using namespace ObjectProperty;
+
 static double emOf(const QFont &font) { return font.pointSizeF() * 96 / 72; } // px
 
 static QTransform turnedBy(const stTextObjectInfo &info)
@@ -108,6 +110,8 @@ bool KWDocObjectManager::writeRun(int page, const stTextObjectInfo &info, bool k
         return false;
     const QFont &font = info.font;
     const stTextObjectInfo before = formatOf(source);
+    const bool showsNothing = source && !before.color.isValid() // what is typed is seen
+        && !objectProperty(source, StrokeColor).isValid();
     const auto set = [&](bool differs, const auto &steps) { return !differs || steps() == KWPW_OK; };
     const bool done = set(!keepFont, [&] {
         engine->object_set_italic(object, font.italic());
@@ -116,8 +120,9 @@ bool KWDocObjectManager::writeRun(int page, const stTextObjectInfo &info, bool k
             object, font.family().toUtf8().constData(), "", font.bold(), font.italic());
     }) && set(!source || std::abs(font.pointSizeF() - before.font.pointSizeF()) > 0.01, [&] {
         return engine->object_set_font_size(object, float(font.pointSizeF()));
-    }) && set(!source || info.color != before.color, [&] {
-        return setObjectProperty(object, 1, info.color) ? KWPW_OK : KWPW_FAILED;
+    }) && set(!source || info.color != before.color || showsNothing, [&] {
+        const QColor color = info.color.isValid() ? info.color : QColor(Qt::black);
+        return setObjectProperty(object, FillColor, color) ? KWPW_OK : KWPW_FAILED;
     });
     if (!source) // its letters stand upright on the sheet, which itself may be turned
         engine->object_rotate(object, info.rotation - engine->object_get_rotation(object));
@@ -229,8 +234,8 @@ stTextObjectInfo KWDocObjectManager::formatOf(kwpw_object *object)
     info.font.setBold(says("Bold") || says("Black") || engine->object_get_weight(object) > 400);
     info.font.setItalic(says("Italic") || says("Oblique") || engine->object_get_italic(object) == 1);
     info.lineWidth = engine->object_get_line_width(object);
-    info.color = objectProperty(object, 1).value<QColor>();
-    info.rect = objectProperty(object, 5).toRectF();
+    info.color = objectProperty(object, FillColor).value<QColor>();
+    info.rect = objectProperty(object, Bounds).toRectF();
     info.rotation = engine->object_get_rotation(object);
     info.objectId = engine->object_id(object);
     return info;

@@ -379,6 +379,8 @@ TEST_F(Objects, TellWhatOthersHideOfThem)
     const std::string text = "<ofd:TextObject ID=\"1\" Boundary=\"20 20 9 9\" Font=\"1\" "
                              "Size=\"5\"><ofd:TextCode X=\"0\" "
                              "Y=\"5\">甲</ofd:TextCode></ofd:TextObject>",
+                      unseen = std::string(text).insert(text.find(" ID"), " Fill=\"false\""),
+                      picture = "<ofd:ImageObject ID=\"2\" Boundary=\"10 10 20 30\"/>",
                       nextLayer = "</ofd:Layer><ofd:Layer ID=\"99\" Type=\"Background\">", plain = "1 2 3\"";
     const struct {
         const char *what;
@@ -393,6 +395,8 @@ TEST_F(Objects, TellWhatOthersHideOfThem)
         { "pale", text + rectangle("2", " Alpha=\"99\"", plain), false },
         { "pale inside", text + rectangle("2", "", plain + " Alpha=\"99\""), false },
         { "the second of two", text + rectangle("2", "", plain) + rectangle("3", "", plain), true },
+        { "a stamp that is written on", picture + text, false },
+        { "a scanned page with its words", picture + unseen, true },
     };
     for (const auto &one : cases) {
         PackageBuilder package;

@@ -1155,6 +1155,25 @@ TEST(EditText, LettersThatTheDocumentsFontLacksComeFromAnother)
     EXPECT_EQ(texts, QStringList({ "abc", "x", "b", "字" }));
 }
 
+// The words of a scanned page show nothing. What was added beside them is edited by itself.
+TEST(EditText, WhatIsTypedIsSeen)
+{
+    const auto text = [](const char *id, const char *place, const char *letters) {
+        return QByteArray("<ofd:TextObject ID=\"") + id + "\" Boundary=\"" + place
+            + "\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"5 5\">" + letters
+            + "</ofd:TextCode></ofd:TextObject>";
+    };
+    EditedView view(
+        ofdOfObjects(text("3", "20 20 15 8\" Fill=\"false", "甲乙丙") + text("4", "36 20 15 8", "丁戊己")));
+    view.open();
+    ASSERT_TRUE(view.text->edit());
+    EXPECT_EQ(view.text->edit()->document()->toPlainText(), "甲乙丙");
+    view.typeAtEnd("。");
+    view.finishAnnotDrawing();
+    EXPECT_EQ(view.pageText(), "甲乙丙。丁戊己");
+    EXPECT_EQ(view.doc->objectManager()->textObjects(1, 0).value(0).color, QColor(Qt::black));
+}
+
 TEST(EditText, AsksBeforeItBreaksSignaturesAndKeepsToTheRights)
 {
     int told = 0;
