@@ -1004,6 +1004,48 @@ TEST(EditText, LongerTextStaysBetweenThoseBesideIt)
     }
 }
 
+// First its blanks get narrower, then it goes on below, whatever stands there.
+TEST(EditText, ALineOfAParagraphLeavesTheNextColumnAlone)
+{
+    const auto text = [](const char *id, const char *place, const char *letters) {
+        return QByteArray("<ofd:TextObject ID=\"") + id + "\" Boundary=\"" + place
+            + " 9 7\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"5\">" + letters
+            + "</ofd:TextCode></ofd:TextObject>";
+    };
+    const struct {
+        const char *words[3], *typed;
+        bool fits;
+    } cases[] = {
+        { { "ab ", "cd ", "ef" }, "gh", true },
+        { { "رەنا", "بار ", "سالام " }, "لا", true },
+        { { "ab ", "cd ", "ef" }, "gh ijkl mnop qrst uvwx", false },
+    };
+    for (const auto &made : cases) {
+        EditedView view(ofdOfObjects(text("3", "40 20", made.words[0]) + text("4", "53 20", made.words[1])
+            + text("5", "66 20", made.words[2]) + text("6", "40 27", "甲乙丙丁戊己庚")
+            + text("7", "80 20", "226") + text("8", "80 27", "226")
+            + "<ofd:PathObject ID=\"9\" Boundary=\"39 10 0.2 60\" Stroke=\"true\"><ofd:AbbreviatedData>M 0 0 "
+              "L 0 60"
+              "</ofd:AbbreviatedData></ofd:PathObject>"));
+        const auto column = [&] {
+            QRectF all;
+            for (const stTextChar &letter : view.characters())
+                if (letter.code > ' ' && letter.code != '2' && letter.code != '6')
+                    all |= letter.rect;
+            return all;
+        };
+        const QRectF before = column();
+        view.open();
+        ASSERT_TRUE(view.text->edit());
+        QCoreApplication::processEvents(); // it spaces its letters later
+        view.typeAtEnd(made.typed);
+        view.finishAnnotDrawing();
+        EXPECT_GT(column().left(), before.left() - 3) << made.typed;
+        EXPECT_LT(column().right(), 80 * 96 / 25.4) << made.typed;
+        EXPECT_EQ(column().bottom() < before.bottom() + 3, made.fits) << made.typed;
+    }
+}
+
 // In one line with it, a number would go to the other side of an Arabic word.
 TEST(EditText, CellsOfTwoScriptsStayInTheirOrder)
 {
