@@ -219,9 +219,10 @@ stTextObjectInfo KWDocObjectManager::formatOf(kwpw_object *object)
     stTextObjectInfo info;
     if (!object)
         return info;
-    // "ABCDEF+Nimbus-BoldItalic" is a part of the family Nimbus.
+    // "ABCDEF+Nimbus-BoldItalic" is a part of the family Nimbus, and so is "Nimbus-BoldMT".
     static const QRegularExpression markOfSubset(QStringLiteral("^[A-Z]{6}\\+"));
-    static const QRegularExpression styles(QStringLiteral("[-, ]+(Bold|Black|Italic|Oblique|Regular)+$"));
+    static const QRegularExpression styles(
+        QStringLiteral("[-, ]+(Bold|Black|Italic|Oblique|Regular)+(MT|-\\w*)?$"));
     kwpw_font *font = engine->object_get_font(object);
     QString family = QString::fromUtf8(engine->font_get_family(document, font)).remove(markOfSubset);
     const QString style = QString::fromUtf8(engine->font_get_style(document, font))

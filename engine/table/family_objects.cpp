@@ -1,4 +1,5 @@
 // The objects of a page's content, for editing them in place.
+#include "engine/fitz/font_rules.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/edit/custom_tags.h"
 #include "engine/ofd/edit/cut_picture.h"
@@ -643,6 +644,9 @@ int kwpw_object_get_weight(kwpw_object *object)
     int weight = object ? ofd_int_attribute(object->element, "Weight", 0) : 400;
     if (weight)
         return weight;
+    const kwpw_font *const font = kwpw_object_get_font(object);
+    if (font && (font->bold || ofd_font_weight_from_name(font->name.c_str()) >= 600))
+        return 700;
     weight = 400;
     edit(object, __func__, [&](fz_context *ctx) {
         const float usual = 6.80861f, step = 0.1176f; // a text's size, and the line that makes it 100 heavier
