@@ -242,7 +242,7 @@ stTextObjectInfo KWDocObjectManager::formatOf(kwpw_object *object)
     return info;
 }
 
-QStringList KWDocObjectManager::shownFamilies(int page, const stTextObjectInfo &text)
+QStringList KWDocObjectManager::shownFamilies(int page, const stTextObjectInfo &text, const QString &line)
 {
     const kwpw_ops *engine = kwEngine();
     kwpw_object *object = text.objectId ? objectById(page, text.objectId) : nullptr;
@@ -254,7 +254,7 @@ QStringList KWDocObjectManager::shownFamilies(int page, const stTextObjectInfo &
     if (font && tellsShapes && !engine->font_is_system(m_document->d->handle(), font)
         && engine->font_get_data(m_document->d->handle(), font, &bytes, &length) == KWPW_OK) {
         families << KWShownFaces::familyOf(QByteArray::fromRawData(static_cast<const char *>(bytes), length),
-            text.text, [&](const QByteArray &name) {
+            line, [&](const QByteArray &name) {
                 void *file = nullptr;
                 int size = 0;
                 engine->object_font_file(object, name.constData(), &file, &size);
@@ -262,7 +262,7 @@ QStringList KWDocObjectManager::shownFamilies(int page, const stTextObjectInfo &
             });
     }
     families << shownFont(text.font).family();
-    QVector<uint> letters = text.text.toUcs4();
+    QVector<uint> letters = line.toUcs4();
     std::sort(letters.begin(), letters.end());
     for (auto letter = letters.begin(); letter != letters.end();
          letter = std::upper_bound(letter, letters.end(), *letter))

@@ -818,6 +818,27 @@ TEST(EditText, LinesOfEachScriptLookTheSameBesideWhatIsTyped)
     }
 }
 
+TEST(EditText, ANumberStaysApartFromTheArabicWordBehindIt)
+{
+    EditedView view(
+        ofdOfObjects("<ofd:TextObject ID=\"3\" Boundary=\"60 20 60 8\" Font=\"2\" Size=\"5\">"
+                     "<ofd:TextCode X=\"20\" Y=\"5\">\u200f٢٩ تشرين</ofd:TextCode></ofd:TextObject>"));
+    const auto room = [&] {
+        double number = 0, word = 0;
+        for (const stTextChar &letter : view.characters()) {
+            number = letter.code == u'٢' ? letter.rect.left() : number;
+            word = letter.code == u'ت' ? letter.rect.right() : word;
+        }
+        return number - word;
+    };
+    const double before = room();
+    view.open(view.pageText().indexOf(QChar(u'ش')));
+    view.typeAtEnd(" ئا");
+    view.finishAnnotDrawing();
+    EXPECT_GT(before, 2);
+    EXPECT_NEAR(room(), before, 1);
+}
+
 // Which way a line in two scripts is read, its looks don't say.
 TEST(EditText, LinesGoOnInTheDirectionInWhichTheyBegan)
 {

@@ -623,7 +623,8 @@ namespace {
 struct Run {
     stTextObjectInfo text;
     bool fromLeft;
-    double right; // its end
+    double right;            // its end
+    bool endsBefore = false; // its last blank stands at the other side, as behind a number in Arabic
 
     bool isBlank() const { return text.text.trimmed().isEmpty(); }
 };
@@ -681,6 +682,7 @@ QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const
                 Run &run = runs.last();
                 if (run.isBlank())
                     run.fromLeft = from < behind;
+                run.endsBefore = text[i].isSpace() && run.fromLeft && from > behind;
                 const auto placeOf = [&](double x) {
                     return toPage.map(QPointF(left + x, baseline + raise * parts));
                 };
@@ -708,8 +710,11 @@ QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const
         if (run.isBlank())
             continue;
         const auto isBracket = [](QChar character) { return character.hasMirrored(); };
-        if (!run.fromLeft && !changesShape(run.text.text) // its font turns brackets where it knows that
-            && std::any_of(run.text.text.cbegin(), run.text.text.cend(), isBracket)) {
+        const bool isShaped = changesShape(run.text.text);
+        // Its font turns brackets where it knows that, and puts a blank to its place.
+        if ((isShaped && run.endsBefore)
+            || (!run.fromLeft && !isShaped
+                && std::any_of(run.text.text.cbegin(), run.text.text.cend(), isBracket))) {
             run.text.text.prepend(QChar(0x200f));
             run.text.origins.prepend(run.text.origins.first());
         }
