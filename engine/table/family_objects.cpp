@@ -356,6 +356,15 @@ static bool goesWithLetterBefore(const kwpw_char &one)
     return one.code == ' ' || one.box.w <= 0 || one.box.h <= 0 || ofd_kind_of(one.code) == MARK;
 }
 
+// The letter that says where an object stands which begins with blanks.
+static const kwpw_char &firstSeen(const std::vector<kwpw_char> &chars, const kwpw_char &first)
+{
+    const kwpw_char *seen = &first;
+    while (seen->code == ' ' && seen != &chars.back() && seen[1].object_id == first.object_id)
+        ++seen;
+    return seen->code == ' ' ? first : *seen;
+}
+
 kwpw_char *kwpw_object_chars(kwpw_block *block)
 {
     kwpw_text *text = nullptr;
@@ -371,7 +380,10 @@ kwpw_char *kwpw_object_chars(kwpw_block *block)
     const kwpw_object *holder = nullptr;
     for (const kwpw_char &one : chars) {
         const fz_rect box = fz_transform_rect(ofd_box_rect(one.box), toPage);
-        if (&one == chars.data() || one.object_id != (&one)[-1].object_id || !goesWithLetterBefore(one))
+        if (&one == chars.data() || one.object_id != (&one)[-1].object_id)
+            holder = holderOf(
+                block, one.object_id, fz_transform_rect(ofd_box_rect(firstSeen(chars, one).box), toPage));
+        else if (!goesWithLetterBefore(one))
             holder = holderOf(block, one.object_id, box);
         if (holder) {
             const float place = ofd_level_rect(box, ofd_object_turn(holder)).x0;

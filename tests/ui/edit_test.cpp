@@ -1237,6 +1237,21 @@ TEST(EditText, WhatIsTypedIsSeen)
     EXPECT_EQ(view.doc->objectManager()->textObjects(1, 0).value(0).color, QColor(Qt::black));
 }
 
+// As many programs write the words behind a bold one, in objects as large as the page.
+TEST(EditText, BlanksBeforeWordsStayThere)
+{
+    const auto text = [](const char *id, const char *place, const char *letters) {
+        return QByteArray("<ofd:TextObject ID=\"") + id
+            + "\" Boundary=\"0 0 210 297\" Font=\"2\" Size=\"5\"><ofd:TextCode Y=\"25\" X=\"" + place
+            + "\" DeltaX=\"1.5 2.5 2.5\">" + letters + "</ofd:TextCode></ofd:TextObject>";
+    };
+    EditedView view(ofdOfObjects(text("3", "20", "28") + text("4", "24", " per")));
+    view.open();
+    view.typeAtEnd("s");
+    view.finishAnnotDrawing();
+    EXPECT_EQ(view.pageText(), "28 pers");
+}
+
 TEST(EditText, AsksBeforeItBreaksSignaturesAndKeepsToTheRights)
 {
     int told = 0;
