@@ -1245,11 +1245,14 @@ TEST(EditText, BlanksBeforeWordsStayThere)
             + "\" Boundary=\"0 0 210 297\" Font=\"2\" Size=\"5\"><ofd:TextCode Y=\"25\" X=\"" + place
             + "\" DeltaX=\"1.5 2.5 2.5\">" + letters + "</ofd:TextCode></ofd:TextObject>";
     };
-    EditedView view(ofdOfObjects(text("3", "20", "28") + text("4", "24", " per")));
-    view.open();
-    view.typeAtEnd("s");
-    view.finishAnnotDrawing();
-    EXPECT_EQ(view.pageText(), "28 pers");
+    for (const QByteArray &words :
+        { text("4", "24", " per"), text("4", "44", " ") + text("5", "45.5", "per") }) {
+        EditedView view(ofdOfObjects(text("3", "20", "28") + words));
+        view.open(3);
+        view.typeAtEnd("s");
+        view.finishAnnotDrawing();
+        EXPECT_EQ(view.pageText(), "28 pers");
+    }
 }
 
 TEST(EditText, AsksBeforeItBreaksSignaturesAndKeepsToTheRights)

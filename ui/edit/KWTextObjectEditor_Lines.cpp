@@ -670,13 +670,20 @@ QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const
                 const double from = isMark ? behind : line.cursorToX(i);
                 behind = isMark ? behind : endOf(line, i, next);
                 // What is read the other way is an object of its own: no neighbour says where it stands.
-                // A blank goes with the word before it: by itself it would be nothing.
+                // A blank goes with the word before it, at the line's beginning with the one behind it: by
+                // itself it would be nothing.
                 const auto turns = [&](const Run &run) {
                     return from != behind && (from < behind) != run.fromLeft && !run.isBlank();
                 };
                 if (runs.size() == first
                     || (!text[i].isSpace() && (apart || format != before || turns(runs.last())))) {
-                    runs.append({ looksOf(format), from < behind, qMin(from, behind) });
+                    Run next = { looksOf(format), from < behind, qMin(from, behind) };
+                    if (runs.size() > first && runs.last().isBlank() && !isShaped) {
+                        next.text.text = runs.last().text.text;
+                        next.text.origins = runs.last().text.origins;
+                        runs.removeLast();
+                    }
+                    runs.append(next);
                     before = format;
                 }
                 Run &run = runs.last();
