@@ -111,6 +111,12 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
             if (!std::all_of(all.begin(), all.end(), isMark)) // they are written anew
                 all.erase(std::remove_if(all.begin(), all.end(), isMark), all.end());
             orderAsTyped(&all);
+            const auto isBlank = [&](const Character &one) {
+                return runs[one.run].characters[one.index].code == ' ';
+            };
+            const auto word = std::find_if_not(all.begin(), all.end(), isBlank);
+            if (word != all.end()) // its words are spread by the room that they fill
+                all.erase(all.begin(), word);
         } else {
             std::stable_sort(all.begin(), all.end(), isLeft);
         }
