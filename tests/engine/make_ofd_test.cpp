@@ -300,6 +300,17 @@ TEST_F(MakeOfd, KeepsInformationOutlineAndAttachments)
     }
 }
 
+// By which other programs choose who stands in for the letters that the font lacks.
+TEST_F(MakeOfd, TellsTheStyleOfItsFonts)
+{
+    for (const char *style : { "Bold", "Oblique" }) {
+        open(convert(pdfFile({ "BT/F 20 Tf 9 50 Td(ab)Tj ET" },
+            std::string("/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica-") + style
+                + ">>>>>>")));
+        EXPECT_STREQ(ops->font_get_style(doc, ops->font_get_font(doc)), *style == 'B' ? "Bold" : "Italic");
+    }
+}
+
 TEST_F(MakeOfd, FindsWordsWithLigatures)
 {
     const std::string back = testFolder() + "/back.pdf";
