@@ -50,7 +50,7 @@ struct Thread {
     unsigned steps; // since the clock was read
     time_t tick;    // of the coarse clock, which costs nothing
     long part;
-    int locks;
+    int locks, grants;
     bool late; // it was refused memory because its time is over: making room helps nobody
 };
 thread_local Thread own; // finding it takes as long as getting a block: each does so once
@@ -115,6 +115,8 @@ bool isRefused(Thread &thread, int64_t more)
 {
     const int64_t small = 1 << 16, forSmall = 32 << 20; // with which an operation is undone
     const kw_budget &budget = thread.budget;
+    if (thread.grants && more < forSmall)
+        return false;
     return (thread.late = isOver(thread, 1))
         || (budget.most && more > 0 && budget.taken > budget.most + (more < small ? forSmall : 0));
 }
@@ -240,12 +242,9 @@ void kw_spend(unsigned steps)
 }
 
 void kw_hold_lock(int count) { own.locks += count; }
+void kw_grant_memory(int count) { own.grants += count; }
 
-// Sanitizers have their own, and compare what was made with how it is given back.
-#ifndef __has_feature
-#define __has_feature(name) 0
-#endif
-#if !defined(__SANITIZE_ADDRESS__) && !__has_feature(address_sanitizer)
+#ifndef KW_SANITIZED
 static void *again(size_t size) // where nothing can be refused
 {
     void *const block = malloc(size);

@@ -37,6 +37,10 @@ kw_budget kw_open_budget(kw_costs *document, double seconds = 7.5);
 kw_budget kw_current_budget();
 void kw_close_budget(const kw_budget &before);
 
+// For libraries that write to address zero when they get no memory: between 1 and -1 the thread gets small
+// blocks whatever it has used.
+void kw_grant_memory(int count);
+
 // From now on this thread gets no memory once the seconds are over, once whoever waits for its work has it
 // stopped (fitz/progress.h), or once it has taken more than any page needs, and the cookie says "abort".
 void kwpw_begin_time_limit(fz_cookie *cookie, int seconds);
