@@ -475,8 +475,9 @@ int ofd_import_pages(fz_context *ctx, ofd_document *doc, ofd_document *source, c
             return OFD_ERROR_ARGUMENT;
     }
     ofd_check_unit_ids(ctx, doc);
+    const auto made = new Import(ctx, doc, source);
     const auto drop = [](fz_context *, Import *import) { delete import; };
-    return kw_with(ctx, new Import(ctx, doc, source), drop, [&](Import *import) {
+    return kw_with(ctx, made, drop, [&](Import *import) {
         for (const int number : pages)
             import->expect(number);
         for (size_t i = 0; i < pages.size(); ++i) {
