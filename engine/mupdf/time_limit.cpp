@@ -160,17 +160,18 @@ int unpackInTime(fz_context *ctx, fz_stream *stream, size_t most)
 
 const fz_alloc_context kwpw_allocator = { nullptr, allocate, resize, release };
 
-kw_budget kw_open_budget(kw_costs *document, double seconds)
+kw_budget kw_open_budget(kw_costs *document, fz_context *ctx, double seconds)
 {
     const kw_budget before = own.budget;
     if (before.most) {
         own.budget.document = document ? document : before.document;
+        own.budget.ctx = ctx ? ctx : before.ctx;
         return before;
     }
     const int64_t callsCount = 1000; // what callers make of a document is no file
     const auto time = int64_t(seconds * second);
     own.budget = { leastMemory, 0, processorTime(), time / 6, document && document->exhausted ? 0 : time, 0,
-        nullptr, 0 };
+        nullptr, ctx, 0 };
     kw_read_file_of(document ? document->read += callsCount : 0);
     own.budget.document = document;
     own.tick = 0;
@@ -184,6 +185,7 @@ void kw_close_budget(const kw_budget &before)
     if (!before.most && own.budget.document && own.budget.refusals)
         ++own.budget.document->exhausted;
     own.budget.document = before.document;
+    own.budget.ctx = before.ctx;
     if (!before.most)
         own.budget.most = 0;
 }
@@ -230,7 +232,7 @@ static void refuse(Thread &thread)
 {
     if (thread.locks || std::uncaught_exceptions())
         return;
-    if (kw_raise_past_objects(thread.budget.document ? thread.budget.document->ctx : nullptr))
+    if (kw_raise_past_objects(thread.budget.ctx))
         throw std::bad_alloc();
 }
 
