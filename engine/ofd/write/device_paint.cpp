@@ -79,8 +79,9 @@ void ofd_put_stroke(fz_context *ctx, fz_buffer *out, const fz_stroke_state *stro
     if (stroke->dash_phase != 0)
         ofd_put_attribute(ctx, out, "DashOffset", { stroke->dash_phase * scale });
     fz_append_string(ctx, out, " DashPattern=\"");
+    const float *const dashes = stroke->dash_list; // may go on behind the record
     for (int i = 0; i < stroke->dash_len; ++i)
-        ofd_put_number(ctx, out, stroke->dash_list[i] * scale, 4);
+        ofd_put_number(ctx, out, dashes[i] * scale, 4);
     out->data[out->len - 1] = '"';
 }
 
