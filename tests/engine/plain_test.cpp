@@ -276,17 +276,32 @@ TEST(Plain, ShowsByItselfWhatPagesShow)
 
 TEST(Plain, AnnotationsShowTheSameOnPaper)
 {
-    const std::string stamp = "/Subtype/Stamp/F 4/AP<</N 6 0 R>>";
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const std::string looks = "/AP<</N 6 0 R>>", states = "/AP<</N<</On 6 0 R>>>>",
+                      field = "/Subtype/Widget/T(a)/FT";
     const std::pair<std::string, int> cases[] = { { "/Subtype/Link/Border[0 0 1]/C[1 0 0]", 0 },
-        { "/Subtype/Link/Border[0 0 1]/C[1 1 1]", 1 }, { "/Subtype/Link/BS<</W 80>>", 1 }, { stamp, 0 },
-        { "/Subtype/Stamp/F 20/AP<</N 6 0 R>>", 1 }, { "/Subtype/Stamp/F 4/AP<</N<</On 6 0 R>>>>", 1 },
-        { "/Subtype/Stamp/F 4/AS/On/AP<</N<</On 6 0 R>>>>", 0 } };
+        { "/Subtype/Link/Border[0 0 1]/C[1 1 1]", 1 }, { "/Subtype/Link/BS<</W 80>>", 1 },
+        // The first seal puts these right.
+        { "/Subtype/Stamp" + looks, 0 }, { "/Subtype/FileAttachment/F 4" + looks, 0 },
+        { "/Subtype/FreeText/DA(/Helv 99 Tf 0 g)/Contents(9)", 0 }, { "/Subtype/Stamp/F 28" + looks, 0 },
+        { "/Subtype/Stamp/F 4/Name/Draft" + states, 0 }, { "/Subtype/Stamp/F 4/AS/On" + states, 0 },
+        { field + "/Btn" + states, 0 }, { field + "/Btn/F 4/AS/Off" + states, 0 },
+        { field + "/Btn/F 4/V/Yes/AS/Yes" + states, 0 }, { field + "/Btn/Ff 65536" + looks, 0 },
+        { field + "/Tx/V(9)/DA(/Helv 99 Tf 0 g)", 0 } };
     for (const auto &[entries, page] : cases) {
-        Signed document(pageWith("", "0 g" + box,
+        Signed document(pageWith("", "0 g 0 620 220 9 re f",
             { { 5, "<</Type/Annot/Rect[9 640 99 740]" + entries + ">>" },
-                { 6, pdfStream("/Subtype/Form/BBox[0 0 9 9]", "0 g 0 0 9 9 re f") } },
+                { 6, pdfStream("/Subtype/Form/BBox[0 0 9 9]", "0 g 0 0 9 7 re f") } },
             "/Rotate 90/Annots[5 0 R]"));
+        const std::string before = looksOf(document);
         EXPECT_EQ(kwpw_find_two_faced_page(document), page) << entries;
+        ASSERT_EQ(document.sign(provider), KWPW_OK) << entries << document.message();
+        EXPECT_EQ(document.verify(provider), page ? "partly" : "0") << entries;
+        Signed sealed(document.save("sealed.pdf"));
+        EXPECT_LE(difference(looksOf(sealed), before), 9) << entries;
+        const bool isLink = entries.find("Link") != entries.npos;
+        EXPECT_LE(isLink ? 0 : difference(looksOf(sealed, true), before), 9) << entries;
     }
 }
 
