@@ -55,6 +55,7 @@ static bool wantsToPaint(fz_context *ctx, pdf_page *page)
 struct PaintWatch {
     fz_device super;
     bool painted; // also with spaces, or with text that nobody sees
+    bool lost;    // some picture is
 };
 
 static void notePainted(fz_device *device) { reinterpret_cast<PaintWatch *>(device)->painted = true; }
@@ -68,10 +69,23 @@ static bool decodes(fz_context *ctx, fz_image *image)
     });
 }
 
+// Whether any of it can be read; to decode all takes too long for scans.
+static bool begins(fz_context *ctx, fz_image *image)
+{
+    fz_compressed_buffer *const stored = fz_compressed_image_buffer(ctx, image);
+    return !stored || stored->params.type == FZ_IMAGE_RAW || kw_draw_if_found(ctx, [&] {
+        kw_with(ctx, fz_open_compressed_buffer(ctx, stored), fz_drop_stream, [&](fz_stream *pixels) {
+            if (!fz_available(ctx, pixels, 1))
+                fz_throw(ctx, FZ_ERROR_GENERIC, "nothing of the picture can be read");
+        });
+    });
+}
+
 static void notePicture(fz_context *ctx, fz_device *device, fz_image *image)
 {
-    if (!reinterpret_cast<PaintWatch *>(device)->painted && decodes(ctx, image))
-        notePainted(device);
+    PaintWatch *const watch = reinterpret_cast<PaintWatch *>(device);
+    watch->painted = watch->painted || begins(ctx, image);
+    watch->lost = !watch->painted;
 }
 
 struct PictureReader {
@@ -106,7 +120,8 @@ void kw_read_pictures(fz_context *ctx, fz_display_list *list)
     });
 }
 
-static bool isBlank(fz_context *ctx, fz_display_list *list)
+// `lost`: for want of a picture alone.
+static bool isBlank(fz_context *ctx, fz_display_list *list, bool lost = false)
 {
     PaintWatch *watch = fz_new_derived_device(ctx, PaintWatch);
     fz_device *device = &watch->super;
@@ -125,7 +140,7 @@ static bool isBlank(fz_context *ctx, fz_display_list *list)
     {
         fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, nullptr);
         fz_close_device(ctx, device);
-        blank = !watch->painted;
+        blank = !watch->painted && (watch->lost || !lost);
     }
     fz_always(ctx) fz_drop_device(ctx, device);
     fz_catch(ctx) fz_rethrow(ctx);
@@ -161,7 +176,11 @@ void kw_check_printed(fz_context *ctx, pdf_page *page)
     if (kw_pdf_is_content_lost(ctx, page->doc, page->obj, &length))
         kw_refuse_page(ctx, kw_page_number(&page->super));
     if (length > 0 && length < little)
-        fz_drop_display_list(ctx, kw_record_whole_page(ctx, &page->super));
+        kw_with(
+            ctx, kw_record_whole_page(ctx, &page->super), fz_drop_display_list, [=](fz_display_list *list) {
+                if (isBlank(ctx, list, true))
+                    kw_refuse_page(ctx, kw_page_number(&page->super));
+            });
 }
 
 fz_display_list *kw_record_whole_page(fz_context *ctx, fz_page *page, bool fields, bool annots)
