@@ -26,14 +26,11 @@ fz_display_list *record(fz_context *ctx, fz_page *page, bool as_picture)
 {
     const fz_rect bounds = fz_bound_page(ctx, page);
     fz_cookie cookie = {};
-    fz_display_list *const list = kw_record(
-        ctx, bounds,
-        [&](fz_device *device) {
-            kw_run_in_time(
-                ctx, &cookie, kw_longest_page,
-                [&] { fz_run_page_contents(ctx, page, device, fz_identity, &cookie); }, kw_page_number(page));
-        },
-        [&](fz_display_list *drawn) { kw_check_readable(ctx, page, &cookie, drawn); });
+    fz_display_list *const list = kw_record(ctx, bounds, [&](fz_device *device) {
+        kw_run_in_time(
+            ctx, &cookie, kw_longest_page,
+            [&] { fz_run_page_contents(ctx, page, device, fz_identity, &cookie); }, kw_page_number(page));
+    });
     if (!as_picture && kw_pdf_device_can_write(ctx, list))
         return list;
     return kw_with(ctx, list, fz_drop_display_list, [&](fz_display_list *drawn) {

@@ -534,7 +534,7 @@ bool isOnPaperAlone(fz_context *ctx, pdf_obj *annot)
         && !fz_is_empty_rect(pdf_dict_get_rect(ctx, annot, PDF_NAME(Rect)));
 }
 
-// What is noted at the page's drawing, the first seal puts right (settled.h).
+// What is noted at the page's drawing, the first seal puts right (stated.h).
 void Search::lookAtAnnot(int page, int drawing, pdf_obj *annot, bool isTurned)
 {
     const int flags = pdf_dict_get_int(ctx, annot, PDF_NAME(F)),

@@ -15,7 +15,7 @@
 #include "engine/pdf/fields.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
-#include "engine/pdf/settled.h"
+#include "engine/pdf/stated.h"
 #include "engine/pdf/sign_records.h"
 #include "engine/pdf/sign_changes.h"
 #include "engine/pdf/text.h"
@@ -192,7 +192,8 @@ pdf_document *openCopy(fz_context *ctx, pdf_document *pdf, signing *job)
         if (!sound && !isFirst)
             refuse(ctx, job, "文件已损坏，修复后才能签章，而修复会使已有的签章失效");
         if (isFirst) {
-            kw_pdf_settle_annots(ctx, pdf, copy);
+            kw_pdf_state_looks(ctx, pdf, copy);
+            kw_pdf_state_samples(ctx, copy);
             findOdd(ctx, copy, &job->odd);
         }
         if (!sound || !job->odd.empty())

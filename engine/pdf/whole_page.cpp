@@ -15,19 +15,20 @@
 #include <iterator>
 #include <set>
 
-// Whether the content would paint something, or is none at all: no operator is that long.
-static bool wantsToPaint(pdf_token token, const char *word)
+// Whether the content would paint something, or is none at all: no operator is that long. `itself`: not only
+// forms and pictures, which may be missing.
+static bool wantsToPaint(pdf_token token, const char *word, bool itself)
 {
     static const char *const paints[] = { "Do", "BI", "sh", "Tj", "TJ", "'", "\"", "f", "F", "f*", "B", "B*",
         "b", "b*", "S", "s" };
     return token == PDF_TOK_ERROR
         || (token == PDF_TOK_KEYWORD
             && (strlen(word) > 3
-                || std::any_of(std::begin(paints), std::end(paints),
+                || std::any_of(std::begin(paints) + (itself ? 2 : 0), std::end(paints),
                     [word](const char *one) { return !strcmp(one, word); })));
 }
 
-static bool wantsToPaint(fz_context *ctx, pdf_page *page)
+static bool wantsToPaint(fz_context *ctx, pdf_page *page, bool itself = false)
 {
     pdf_obj *object = pdf_page_contents(ctx, page);
     fz_stream *content = object ? pdf_open_contents_stream(ctx, page->doc, object) : nullptr;
@@ -39,7 +40,7 @@ static bool wantsToPaint(fz_context *ctx, pdf_page *page)
     {
         pdf_token token = content ? pdf_lex(ctx, content, &word) : PDF_TOK_EOF;
         while (token != PDF_TOK_EOF && !found) {
-            found = wantsToPaint(token, word.scratch);
+            found = wantsToPaint(token, word.scratch, itself);
             token = pdf_lex(ctx, content, &word);
         }
     }
@@ -171,11 +172,11 @@ void kw_check_content(fz_context *ctx, pdf_document *pdf, int page)
 
 void kw_check_printed(fz_context *ctx, pdf_page *page)
 {
-    const size_t little = 4096; // bytes
+    const size_t little = 4096; // bytes, which are soon recorded
     size_t length = 0;
     if (kw_pdf_is_content_lost(ctx, page->doc, page->obj, &length))
         kw_refuse_page(ctx, kw_page_number(&page->super));
-    if (length > 0 && length < little)
+    if (length > 0 && (length < little || !wantsToPaint(ctx, page, true)))
         kw_with(
             ctx, kw_record_whole_page(ctx, &page->super), fz_drop_display_list, [=](fz_display_list *list) {
                 if (isBlank(ctx, list, true))

@@ -256,6 +256,34 @@ TEST(Plain, PagesStandBelowOurSeals)
     }
 }
 
+// What readers make up for themselves when there is too little, or it is packed by no letter.
+TEST(Plain, PicturesHaveAllTheirSamples)
+{
+    TestProvider provider;
+    const std::string rows = "/Filter/FlateDecode/DecodeParms<</Columns 2/Predictor ";
+    const struct {
+        std::string entries, samples;
+        bool stays;
+    } cases[] = { { "", std::string(4, '\x10'), true }, { "", std::string(3, '\x10'), false },
+        { "/Filter/FlateDecode", packed("\x10\x10\x10\x10\n"), true },
+        { "/Filter/FlateDecode", packed("\x10\x10\x10"), false },
+        { rows + "15>>", packed("\1\x10\x10\2\x10\x10"), true },
+        { rows + "15>>", packed("\1\x10\x10\5\x10\x10"), false },
+        { rows + "9>>", packed("\1\x10\x10\1\x10\x10"), false },
+        { "/Filter/ASCII85Decode", "&-)\\1x~>", false } };
+    for (const auto &each : cases) {
+        const std::string picture = pdfStream(
+            "/Subtype/Image/Width 2/Height 2/BitsPerComponent 8/ColorSpace/DeviceGray" + each.entries,
+            each.samples);
+        Signed document(pageWith("/XObject<</I 5 0 R>>", show, { { 5, picture } }));
+        const std::string before = looksOf(document);
+        ASSERT_EQ(document.sign(provider), KWPW_OK) << each.entries << document.message();
+        const std::string sealed = document.save("sealed.pdf");
+        EXPECT_EQ(pdfObject(readFile(sealed), 5) == "\n" + picture + "\n", each.stays) << each.entries;
+        EXPECT_LE(difference(looksOf(Signed(sealed)), before), 0) << each.entries;
+    }
+}
+
 TEST(Plain, ShowsByItselfWhatPagesShow)
 {
     TestProvider provider;

@@ -1,13 +1,16 @@
-#include "engine/pdf/settled.h"
+#include "engine/pdf/stated.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/lost_pictures.h"
 #include "engine/mupdf/stored_streams.h"
+#include "engine/pdf/entries.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/save.h"
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 #include <string_view>
 #include <vector>
 
@@ -135,9 +138,140 @@ void keepAllLooks(fz_context *ctx, pdf_document *shown, const Page &page, int nu
     });
 }
 
+// ---- pictures (7.4 and 8.9.5) ----
+
+struct Picture {
+    pdf_obj *object;
+    size_t length = 0, row = 0; // of its samples, and of what a predictor takes for a row
+    bool tagged = false;        // each of these says how it was packed
+    int rest = 0;               // the byte that stands for what is missing
+};
+
+Picture readPicture(fz_context *ctx, pdf_obj *object)
+{
+    const auto number = [=](pdf_obj *from, pdf_obj *key, int usual) {
+        pdf_obj *const value = pdf_dict_get(ctx, from, key);
+        return size_t(std::max(value ? pdf_to_int(ctx, value) : usual, 0));
+    };
+    pdf_obj *how = pdf_dict_get(ctx, object, PDF_NAME(DecodeParms)),
+            *const decode = pdf_dict_get(ctx, object, PDF_NAME(Decode)),
+            *const colours = pdf_dict_get(ctx, object, PDF_NAME(ColorSpace));
+    how = pdf_is_array(ctx, how) ? pdf_array_get(ctx, how, 0) : how;
+    Picture picture = { object };
+    const bool isTurned = pdf_array_get_real(ctx, decode, 0) > pdf_array_get_real(ctx, decode, 1);
+    const auto rowOf = [](size_t width, size_t parts, size_t bits) { return (width * parts * bits + 7) / 8; };
+    size_t parts = 1;
+    const bool isKnown = !colours || kw_draw_if_found(ctx, [&] {
+        kw_with(ctx, pdf_load_colorspace(ctx, colours), fz_drop_colorspace, [&](fz_colorspace *space) {
+            parts = size_t(fz_colorspace_n(ctx, space));
+            picture.rest = fz_colorspace_is_subtractive(ctx, space);
+        });
+    });
+    picture.rest = (picture.rest != 0) == isTurned ? 255 : 0; // white
+    picture.length = isKnown * number(object, PDF_NAME(Height), 0)
+        * rowOf(number(object, PDF_NAME(Width), 0), parts, number(object, PDF_NAME(BitsPerComponent), 1));
+    const size_t predictor = number(how, PDF_NAME(Predictor), 1);
+    picture.tagged = predictor > 2;
+    picture.row = predictor < 2 || (predictor > 2 && predictor < 10)
+        ? 0
+        : rowOf(number(how, PDF_NAME(Columns), 1), number(how, PDF_NAME(Colors), 1),
+            number(how, PDF_NAME(BitsPerComponent), 8));
+    return picture;
+}
+
+bool isWhole(const Picture &picture, std::string_view unpacked)
+{
+    const size_t row = picture.row + 1, rows = picture.row ? (picture.length + row - 2) / picture.row : 0,
+                 lastTag = 4;
+    if (!picture.tagged || !picture.length)
+        return unpacked.size() >= picture.length;
+    for (size_t i = 0; i < rows && i * row < unpacked.size(); ++i)
+        if ((unsigned char)unpacked[i * row] > lastTag)
+            return false;
+    return rows && unpacked.size() >= rows * row;
+}
+
+pdf_obj *lastOf(fz_context *ctx, pdf_obj *list)
+{
+    return pdf_is_array(ctx, list) ? pdf_array_get(ctx, list, pdf_array_len(ctx, list) - 1) : list;
+}
+
+// Of what only MuPDF can make out, as in protected files.
+bool isWholeHere(fz_context *ctx, const Picture &picture)
+{
+    pdf_obj *const filter = lastOf(ctx, pdf_dict_get(ctx, picture.object, PDF_NAME(Filter)));
+    const bool isPacked = pdf_name_eq(ctx, filter, PDF_NAME(FlateDecode));
+    return (!filter || isPacked)
+        && kw_with(ctx, pdf_open_raw_stream(ctx, picture.object), fz_drop_stream, [&](fz_stream *raw) {
+               const int window = 15;
+               return kw_with(ctx, isPacked ? fz_open_flated(ctx, raw, window) : fz_keep_stream(ctx, raw),
+                   fz_drop_stream, [&](fz_stream *stream) {
+                       return kw_with(ctx, fz_read_all(ctx, stream, 0), fz_drop_buffer, [&](fz_buffer *all) {
+                           return isWhole(picture, { reinterpret_cast<char *>(all->data), all->len });
+                       });
+                   });
+           });
+}
+
+// The last filter knows pictures itself.
+bool isCoded(fz_context *ctx, pdf_obj *filter)
+{
+    pdf_obj *const known[] = { PDF_NAME(DCTDecode), PDF_NAME(JPXDecode), PDF_NAME(JBIG2Decode),
+        PDF_NAME(CCITTFaxDecode) };
+    return std::any_of(
+        std::begin(known), std::end(known), [=](pdf_obj *one) { return pdf_name_eq(ctx, filter, one); });
+}
+
+void putSamples(fz_context *ctx, pdf_document *pdf, const Picture &picture)
+{
+    pdf_obj *const object = picture.object,
+                   *const filter = lastOf(ctx, pdf_dict_get(ctx, object, PDF_NAME(Filter))),
+                   *const how = lastOf(ctx, pdf_dict_get(ctx, object, PDF_NAME(DecodeParms)));
+    if (isCoded(ctx, filter)) {
+        kw_with(ctx, pdf_load_compressed_stream(ctx, pdf, pdf_to_num(ctx, object), 0),
+            fz_drop_compressed_buffer, [=](const fz_compressed_buffer *coded) {
+                pdf_dict_put(ctx, object, PDF_NAME(Filter), filter);
+                pdf_dict_put(ctx, object, PDF_NAME(DecodeParms), how ? how : PDF_NULL);
+                pdf_update_stream(ctx, pdf, object, coded->buffer, 1);
+            });
+        return;
+    }
+    kw_with(ctx, pdf_load_stream(ctx, object), fz_drop_buffer, [&](fz_buffer *samples) {
+        const size_t length = samples->len;
+        if (length < picture.length) {
+            fz_resize_buffer(ctx, samples, picture.length);
+            memset(samples->data + length, picture.rest, picture.length - length);
+            samples->len = picture.length;
+        }
+        kw_pdf_put_packed(ctx, pdf, object, samples);
+    });
+}
+
+struct Pictures {
+    kw_pdf_part_walk walk;
+    std::vector<Picture> all, stored; // those that many threads can look at
+    std::vector<kw_pdf_stored_text> texts;
+};
+
+void addPicture(fz_context *ctx, pdf_document *pdf, Pictures *pictures, pdf_obj *object)
+{
+    pdf_obj *const filter = pdf_dict_get(ctx, object, PDF_NAME(Filter));
+    const bool isOne = pdf_array_len(ctx, filter) < 2;
+    if (!pdf_is_stream(ctx, object) || (isOne && isCoded(ctx, lastOf(ctx, filter))))
+        return;
+    const Picture picture = readPicture(ctx, object);
+    kw_pdf_stored_text text;
+    if (isOne && kw_pdf_add_stored(ctx, pdf, object, &text, true)) {
+        pictures->stored.push_back(picture);
+        pictures->texts.push_back(text);
+    } else if (!isOne || !isWholeHere(ctx, picture)) {
+        pictures->all.push_back(picture);
+    }
+}
+
 } // namespace
 
-void kw_pdf_settle_annots(fz_context *ctx, pdf_document *shown, pdf_document *copy)
+void kw_pdf_state_looks(fz_context *ctx, pdf_document *shown, pdf_document *copy)
 {
     pdf_obj *const form = pdf_dict_getp(ctx, pdf_trailer(ctx, copy), "Root/AcroForm");
     const bool fields = pdf_to_bool(ctx, pdf_dict_gets(ctx, form, "NeedAppearances"));
@@ -160,4 +294,29 @@ void kw_pdf_settle_annots(fz_context *ctx, pdf_document *shown, pdf_document *co
     }
     if (fields)
         pdf_dict_dels(ctx, form, "NeedAppearances");
+}
+
+void kw_pdf_state_samples(fz_context *ctx, pdf_document *pdf)
+{
+    kw_with_new<Pictures>(ctx, [=](Pictures *pictures) {
+        for (int i = 0; i < pdf_count_pages(ctx, pdf); ++i)
+            pictures->walk.open.push_back({ pdf_lookup_page_obj(ctx, pdf, i), KIND_PAGE });
+        kw_pdf_find_part(ctx, &pictures->walk, [=](const kw_pdf_part &part) {
+            pdf_obj *const mask = pdf_dict_get(ctx, part.object, PDF_NAME(Mask));
+            if (part.kind == KIND_DRAWING
+                && pdf_name_eq(ctx, pdf_dict_get(ctx, part.object, PDF_NAME(Subtype)), PDF_NAME(Image))
+                && !pdf_dict_get(ctx, part.object, PDF_NAME(BBox))) { // else it only calls itself one
+                addPicture(ctx, pdf, pictures, part.object);
+                addPicture(ctx, pdf, pictures, mask);
+            }
+            return false;
+        });
+        for (const size_t i :
+            kw_pdf_find_unusual(pdf->file, pictures->texts, [=](size_t k, std::string_view text) {
+                return isWhole(pictures->stored[k], text.substr(0, text.size() - 1)); // and its end
+            }))
+            pictures->all.push_back(pictures->stored[i]);
+        for (const Picture &picture : pictures->all)
+            putSamples(ctx, pdf, picture);
+    });
 }
