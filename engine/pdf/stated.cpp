@@ -260,13 +260,14 @@ void addPicture(fz_context *ctx, pdf_document *pdf, Pictures *pictures, pdf_obj 
     if (!pdf_is_stream(ctx, object) || (isOne && isCoded(ctx, lastOf(ctx, filter))))
         return;
     const Picture picture = readPicture(ctx, object);
-    kw_pdf_stored_text text;
-    if (isOne && kw_pdf_add_stored(ctx, pdf, object, &text, true)) {
+    pictures->texts.emplace_back();
+    if (isOne && kw_pdf_add_stored(ctx, pdf, object, &pictures->texts.back(), true)) {
         pictures->stored.push_back(picture);
-        pictures->texts.push_back(text);
-    } else if (!isOne || !isWholeHere(ctx, picture)) {
-        pictures->all.push_back(picture);
+        return;
     }
+    pictures->texts.pop_back();
+    if (!isOne || !isWholeHere(ctx, picture))
+        pictures->all.push_back(picture);
 }
 
 } // namespace
