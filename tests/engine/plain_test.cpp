@@ -333,6 +333,27 @@ TEST(Plain, AnnotationsShowTheSameOnPaper)
     }
 }
 
+// Others give a pixel to what is hardly there.
+TEST(Plain, LittleIsDrawnWhereNothingHasAWidth)
+{
+    const auto rows = [](float apart, const std::string &row) {
+        std::string all;
+        for (int i = 0; i < 40; ++i)
+            all += " 1 0 0 1 0 " + std::to_string(apart) + " cm " + row;
+        return all;
+    };
+    const std::pair<std::string, bool> cases[] = {
+        { rows(0.3f, "0 0 99 .01 re f"), false },
+        { rows(5, "0 0 99 .01 re f"), true },
+        { rows(0.3f, "0 0 m 99 50 l 99 50.01 l f n"), false },
+        { rows(0.3f, "0 0 99 1 re f"), true },
+        { "1 G .01 w" + rows(0.3f, "0 0 m 99 0 l S 9 9 m n"), false },
+        { ".01 w" + rows(0.3f, "0 0 m 99 0 l S"), true },
+    };
+    for (const auto &[drawing, plain] : cases)
+        EXPECT_EQ(countOdd(pageWith("", drawing)).first, !plain) << drawing.substr(0, 60);
+}
+
 // Slips of honest programs, and what readers take in several ways.
 TEST(Plain, WordsAreThoseOfTheStandard)
 {
