@@ -2,6 +2,7 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/fitz/two_shapes.h"
+#include "engine/mupdf/annot_borders.h"
 #include "engine/mupdf/color_profile.h"
 #include "engine/mupdf/lost_content.h"
 #include "engine/mupdf/stored_jpx.h"
@@ -571,15 +572,8 @@ void Search::lookAtAnnot(int page, int drawing, pdf_obj *annot, bool isTurned)
     if (looks && !isOne && type != PDF_ANNOT_WIDGET && !isLeftOut
         && !pdf_is_stream(ctx, pdf_dict_get(ctx, looks, get(annot, "AS")))) // 12.5.5: MuPDF invents some
         note(drawing, IS_SEEN_OTHERWISE, "有外观不明的批注");
-    pdf_obj *const colour = get(annot, "C");
-    const float width = std::max(
-                    pdf_array_get_real(ctx, get(annot, "Border"), 2), pdf_to_real(ctx, get(annot, "BS/W"))),
-                widest = 3, light = 0.8f;
-    float darkest = pdf_array_len(ctx, colour) ? 1 : 0;
-    for (int i = 0; i < pdf_array_len(ctx, colour); ++i)
-        darkest = std::min(darkest, pdf_array_get_real(ctx, colour, i));
-    if (type == PDF_ANNOT_LINK && (width > widest || (width > 0 && darkest > light)))
-        note(page, IS_SEEN_OTHERWISE, "有遮住文字、却不打印的链接边框");
+    if (type == PDF_ANNOT_LINK && !(flags & PDF_ANNOT_IS_PRINT) && kw_pdf_says_something(ctx, annot))
+        note(drawing, IS_SEEN_OTHERWISE, "有不打印的链接边框");
     const bool isMask = kw_pdf_is_mask(ctx, annot), isOnScreen = !(flags & PDF_ANNOT_IS_PRINT) && !saysLittle;
     const char *const unseen = isLeftOut ? "其他程序会显示此处不显示的批注"
         : isOnScreen && !isMask          ? "有屏幕上显示、却不打印的批注"
@@ -630,9 +624,8 @@ void Search::lookAtAll(int first, int last, kw_pdf_oddities *found)
 
 // ---- the list ----
 
-#define BLENDS                                                                                               \
-    "/Normal/Compatible/Multiply/Screen/Overlay/Darken/Lighten/ColorDodge/ColorBurn/HardLight/SoftLight/"    \
-    "Difference/Exclusion/Hue/Saturation/Color/Luminosity/"
+// 11.3.5: all others look otherwise where colours are mixed as inks.
+#define BLENDS "/Normal/Compatible/Multiply/Darken/"
 
 const Kind kinds[] = {
     // 7.3.8
@@ -658,7 +651,7 @@ const Kind kinds[] = {
         "~G:- ~RGB:- ~CMYK:- ~I:- *:*" },
     // 8.4.5, 11.6.5.2 and 11.6.6
     { "State", "图形状态",
-        "Type:* Name:* LW:n ~LC:=02 LJ:n ML:n D:[[0n],n] RI:* FL:n SM:n SA:* CA:n ca:n AIS:b "
+        "Type:* Name:* LW:n ~LC:=02 LJ:n ML:n D:[[0n],n] RI:* ~FL:=0123456789 SM:n SA:* CA:n ca:n AIS:b "
         "TK:* "
         "~BM:" BLENDS "|[*" BLENDS "] "
         "SMask:/None/|Mask TR:/Identity/ TR2:/Identity/Default/ ~OP:0 ~op:0 OPM:n "

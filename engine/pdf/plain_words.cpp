@@ -512,6 +512,8 @@ private:
         case keyOf("J"):
             now.is_round = by(0) == 1;
             break;
+        case keyOf("i"): // 10.7.2: others make corners of curves
+            return by(0) > 9 ? wrongOperands : nullptr;
         case keyOf("d"): // 8.4.3.6
             return least < 0 || largest == 0 ? wrongOperands : nullptr;
         case keyOf("Tf"):
