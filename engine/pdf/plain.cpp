@@ -359,21 +359,30 @@ bool Search::isPlainPicture(pdf_obj *picture)
     const float from = pdf_array_get_real(ctx, decode, 0), to = pdf_array_get_real(ctx, decode, 1);
     if (pdf_to_bool(ctx, get(picture, "ImageMask")))
         return !decode || (from + to == 1 && from * to == 0);
-    int width = pdf_to_int(ctx, get(picture, "Width")), height = pdf_to_int(ctx, get(picture, "Height"));
-    const int stated[] = { width, height };
     const pdf_xref_entry *const place = pdf_get_xref_entry_no_null(ctx, pdf, pdf_to_num(ctx, picture));
-    if (is(packing, "DCTDecode") && last <= 0 && place->stm_ofs) // it knows its size itself
-        kw_with(ctx, pdf_open_raw_stream(ctx, picture), fz_drop_stream, [&](fz_stream *stream) {
-            kw_with(ctx, fz_new_buffer(ctx, head), fz_drop_buffer, [&](fz_buffer *bytes) {
+    const bool isPhoto = is(packing, "DCTDecode") || is(packing, "JPXDecode");
+    if (!isPhoto)
+        return get(picture, "ColorSpace") && get(picture, "BitsPerComponent");
+    kw_photo photo; // it knows its size and its colours itself
+    if (last <= 0 && place->stm_ofs)
+        photo = kw_with(ctx, pdf_open_raw_stream(ctx, picture), fz_drop_stream, [&](fz_stream *stream) {
+            return kw_with(ctx, fz_new_buffer(ctx, head), fz_drop_buffer, [&](fz_buffer *bytes) {
                 bytes->len = fz_read(ctx, stream, bytes->data, head);
-                kw_read_jpeg_size(ctx, bytes, &width, &height);
+                return kw_read_photo(ctx, bytes);
             });
         });
-    if (width != stated[0] || height != stated[1]
-        || (is(packing, "DCTDecode") && int64_t(width) * height > kw_most_whole_pixels))
-        return false;
-    return is(packing, "JPXDecode")
-        || (get(picture, "ColorSpace") && (is(packing, "DCTDecode") || get(picture, "BitsPerComponent")));
+    const int bits = pdf_dict_get_int(ctx, picture, PDF_NAME(BitsPerComponent));
+    const auto colours = [&] {
+        return kw_with(ctx, pdf_load_colorspace(ctx, get(picture, "ColorSpace")), fz_drop_colorspace,
+            [=](fz_colorspace *space) { return fz_colorspace_n(ctx, space); });
+    };
+    return !photo.colours
+        || (photo.width == pdf_to_int(ctx, get(picture, "Width"))
+            && photo.height == pdf_to_int(ctx, get(picture, "Height"))
+            && (is(packing, "JPXDecode")
+                    ? photo.colours < 4
+                    : (!bits || bits == 8) && int64_t(photo.width) * photo.height <= kw_most_whole_pixels
+                        && get(picture, "ColorSpace") && photo.colours == colours()));
 }
 
 // 8.6: profiles that make paper of ink, and inks that leave none, look otherwise to who passes them over.
@@ -672,7 +681,7 @@ const Kind kinds[] = {
     // 8.9.5 and 8.6
     { "Image", "图片",
         "Type:* Subtype:/Image/ Width!:i Height!:i ColorSpace:Colour BitsPerComponent:=1248@ Intent:* "
-        "ImageMask:0 Mask:[*n]|Stencil Decode:[*n] Interpolate:* SMask:Softmask SMaskInData:n Name:* "
+        "ImageMask:0 Mask:[*i]|Stencil Decode:[*n] Interpolate:* SMask:Softmask ~SMaskInData:=0 Name:* "
         "StructParent:* ID:* Metadata:* OC:Layer AF:* Measure:* PtData:*",
         -1, &Search::isPlainPicture },
     { "Stencil", "图片",

@@ -562,6 +562,9 @@ private:
             if (!skipBlanks() || readOperand() == Fault)
                 return wrongPicture;
             isMask = isMask || ((key == "IM" || key == "ImageMask") && at[-1] == 'e' && at[-2] == 'u');
+            if ((key == "F" || key == "Filter") && name != "CCF" && name != "CCITTFaxDecode" && name != "DCT"
+                && name != "DCTDecode") // nobody looks whether all of it is there
+                return wrongPicture;
             isTurned = isTurned || ((key == "D" || key == "Decode") && (least != 0 || largest != 1));
         }
         if (readWord() != "ID" || (isMask ? isTurned : kind == DRAWN_STENCIL))

@@ -140,6 +140,14 @@ TEST(Plain, PagesStandBelowOurSeals)
                     pdfStream("/Subtype/Image/ColorSpace/DeviceGray/BitsPerComponent 8/Width 8/Height "
                               "8/Filter/DCTDecode",
                         jpeg) } }) },
+        { "a gray photo that calls itself a coloured one",
+            pageWith("/XObject<</I 5 0 R>>", show,
+                { { 5,
+                    pdfStream("/Subtype/Image/ColorSpace/DeviceRGB/BitsPerComponent 8/Width 8/Height "
+                              "16/Filter/DCTDecode",
+                        jpeg) } }) },
+        { "a packed picture within the drawing",
+            pageWith("", "220 0 0 222 0 620 cm BI /W 2/H 1/BPC 8/CS/G/F/AHx ID 10(1> EI") },
         { "a broken profile",
             pageWith("/ColorSpace<</C[/ICCBased 5 0 R]>>", "/C cs 0 sc" + box,
                 { { 5, pdfStream("/N 1/Alternate/DeviceGray", "9") } }) },
