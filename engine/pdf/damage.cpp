@@ -4,6 +4,7 @@
 #include "engine/fitz/errors.h"
 #include "engine/fitz/steady_file.h"
 #include "engine/mupdf/document_state.h"
+#include "engine/mupdf/places.h"
 #include "engine/mupdf/stored_streams.h"
 #include "engine/mupdf/wrong_sums.h"
 #include "engine/pdf/save.h"
@@ -83,6 +84,19 @@ bool lacksSector(fz_context *ctx, const pdf_document *pdf)
         followObjects(text.substr(known), &isAmongObjects);
     }
     return false;
+}
+
+// ---- objects ----
+
+void findTornObjects(fz_context *ctx, pdf_document *pdf, kw_losses *found)
+{
+    kw_with_new<kw_pdf_findings>(ctx, [=](kw_pdf_findings *findings) {
+        kw_pdf_walk_through(ctx, pdf, findings);
+        if (findings->has_torn_words)
+            found->push_back({ KW_PAGES_LACK, "有内容已损坏", "文件结构" });
+        if (findings->has_other_lengths && pdf->repair_attempted) // its places are wrong, too
+            found->push_back({ KW_PAGES_LACK, "的长度与记载不符，可能在传输中被改动", "文件内容" });
+    });
 }
 
 // ---- what pages name ----
@@ -284,11 +298,14 @@ void packAnew(fz_context *ctx, pdf_document *pdf, int number)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-void lookAt(fz_context *ctx, pdf_document *pdf, int first, int last, bool unpacks, kw_losses *found)
+// At these pages, from 1; null: at all. What some share is told of the first.
+void lookAt(fz_context *ctx, pdf_document *pdf, const std::vector<int> *pages, bool unpacks, kw_losses *found)
 {
     kw_with_new<Walk>(ctx, [=](Walk *walk) {
         begin(ctx, pdf, walk);
-        for (walk->page = first; walk->page <= last; ++walk->page) {
+        const int count = pages ? int(pages->size()) : pdf_count_pages(ctx, pdf);
+        for (int i = 0; i < count; ++i) {
+            walk->page = pages ? (*pages)[size_t(i)] : i + 1;
             pdf_obj *page = pdf_lookup_page_obj(ctx, pdf, walk->page - 1);
             const bool lacks = !pdf_is_dict(ctx, page) || lacksSomething(ctx, walk, page);
             if (lacks && pdf->repair_attempted)
@@ -310,12 +327,15 @@ void kw_pdf_find_damage(fz_context *ctx, pdf_document *pdf, kw_damage_search sea
         found->push_back({ KW_PAGES_LACK, "有一段丢失", "文件" });
     findTornPacks(ctx, pdf, found);
     if (pdf->repair_attempted || unpacks)
-        lookAt(ctx, pdf, 1, pdf_count_pages(ctx, pdf), unpacks, found);
+        findTornObjects(ctx, pdf, found);
+    if (pdf->repair_attempted || unpacks)
+        lookAt(ctx, pdf, nullptr, unpacks, found);
 }
 
-void kw_pdf_find_page_damage(fz_context *ctx, pdf_document *pdf, int first, int last, kw_losses *found)
+void kw_pdf_find_page_damage(
+    fz_context *ctx, pdf_document *pdf, const std::vector<int> &pages, kw_losses *found)
 {
-    lookAt(ctx, pdf, first, last, true, found);
+    lookAt(ctx, pdf, &pages, true, found);
 }
 
 int64_t kw_pdf_find_whole_end(fz_context *ctx, const pdf_document *pdf)

@@ -49,7 +49,8 @@ struct kwpw_kind {
     // For whole.h. It may raise.
     int (*find_damage)(fz_context *ctx, kwpw_document *doc, kw_damage_search search, kw_losses *found);
     // What these pages lack, where drawing them does not find all of it.
-    int (*find_page_damage)(fz_context *ctx, kwpw_document *doc, int first, int last, kw_losses *found);
+    int (*find_page_damage)(
+        fz_context *ctx, kwpw_document *doc, const std::vector<int> &pages, kw_losses *found);
     int (*count_damage)(const kwpw_document *doc); // another number when it may find more by now
 
     // ---- what it says of itself ----
