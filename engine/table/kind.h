@@ -102,8 +102,9 @@ struct kwpw_kind {
 
     // ---- attachments: positions count from 0 ----
     int (*count_attachments)(fz_context *ctx, kwpw_document *doc);
-    kwpw_attachment *(*get_attachment)(fz_context *ctx, fz_document *doc, int position); // or null
-    kwpw_attachment *(*find_attachment)(fz_context *ctx, kwpw_document *doc, int id);    // as links name it
+    // Or null. `pins`: also those that are pinned to a page alone, behind the others.
+    kwpw_attachment *(*get_attachment)(fz_context *ctx, fz_document *doc, int position, bool pins);
+    kwpw_attachment *(*find_attachment)(fz_context *ctx, kwpw_document *doc, int id); // as links name it
     fz_buffer *(*read_attachment)(fz_context *ctx, fz_document *doc, const kwpw_attachment *attachment);
     int (*add_attachment)(fz_context *ctx, kwpw_document *doc, kwpw_attachment *attachment, int conflict);
     int (*remove_attachment)(fz_context *ctx, kwpw_document *doc, int position);
