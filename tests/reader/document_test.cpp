@@ -534,6 +534,24 @@ TEST_F(DocumentWindow, whoOnlyReadsADamagedDocumentLeavesItsFileAsItCame)
     window->setting()->setValue("SaveDocBeforeClose", false);
 }
 
+// What other pages lack is nothing to who takes these.
+TEST_F(DocumentWindow, chosenPagesAreExportedFromADamagedDocument)
+{
+    QByteArray torn = ofdOf({ "one", "two" });
+    const int sum = torn.lastIndexOf("Doc_0/Pages/Page_1/Content.xml") - 46 + 16;
+    torn[sum] = char(torn[sum] ^ 1);
+    IKWFixedChildFrame *frame = open(write("torn.ofd", torn));
+    ASSERT_TRUE(frame);
+    frame->getDoc()->getThumbnail(2, 1);
+    EXPECT_NE(frame->getDoc()->damage(), "");
+    for (const char *name : { "left.txt", "left.png" })
+        for (const int page : { 1, 2 })
+            EXPECT_EQ(frame->invoke("exportFile", { folder.filePath(name), 0, 96, QString::number(page), 0 })
+                          .toBool(),
+                page == 1)
+                << name << page;
+}
+
 TEST_F(DocumentWindow, aChangedDocumentIsSavedBeforeItIsConverted)
 {
     IKWFixedChildFrame *frame = openPages(2);
