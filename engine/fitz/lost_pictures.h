@@ -8,6 +8,9 @@
 
 inline thread_local bool kw_refuses_lost_pictures = false; // those that are read raise when they are lost
 
+// That a part of one is missing or wrong, or of other data; wrong_sums.h asks.
+inline thread_local bool kw_has_met_damage = false;
+
 // Runs the steps that draw a picture. False when it is lost: nothing is drawn then.
 template <class Steps> bool kw_draw_if_found(fz_context *ctx, const Steps &steps)
 {

@@ -1,7 +1,7 @@
 #include "engine/fitz/picture_pages.h"
 
+#include "engine/fitz/lost_pictures.h"
 #include "engine/fitz/tiff_file.h"
-#include "engine/mupdf/wrong_sums.h"
 
 #include <algorithm>
 #include <climits>
@@ -206,7 +206,7 @@ bool lacksPixels(int format, const unsigned char *data, size_t size)
 fz_image *newImage(fz_context *ctx, const PictureFile *file, int number)
 {
     if (lacksPixels(file->format, file->content->data, file->content->len))
-        kw_note_wrong_sum();
+        kw_has_met_damage = true;
     const Format &format = formatOf(file);
     if (!format.load)
         return fz_new_image_from_buffer(ctx, file->content);

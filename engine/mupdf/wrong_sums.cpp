@@ -1,5 +1,7 @@
 // Can go once MuPDF counts such streams in the cookie.
 #include "engine/mupdf/wrong_sums.h"
+
+#include "engine/fitz/lost_pictures.h"
 #include "engine/mupdf/redirect.h"
 
 #include <cstdio>
@@ -12,8 +14,6 @@
 KW_REDIRECT(inflate);
 KW_REDIRECT(jpeg_std_error);
 
-static thread_local bool found;
-
 // Nothing more comes, and letters are missing. Honest programs leave out no more than the sum.
 static bool endsWithinBlock(z_streamp stream)
 {
@@ -24,7 +24,8 @@ static bool endsWithinBlock(z_streamp stream)
 int __wrap_inflate(z_streamp stream, int flush)
 {
     const int result = __real_inflate(stream, flush);
-    found = found || result == Z_DATA_ERROR || (result == Z_BUF_ERROR && endsWithinBlock(stream));
+    kw_has_met_damage = kw_has_met_damage || result == Z_DATA_ERROR
+        || (result == Z_BUF_ERROR && endsWithinBlock(stream));
     return result;
 }
 
@@ -35,7 +36,7 @@ static void noteWarning(j_common_ptr jpeg, int level)
     const int code = jpeg->err->msg_code;
     const int mark = code == JWRN_EXTRANEOUS_DATA ? jpeg->err->msg_parm.i[1] : 0;
     jpeg->err->num_warnings += level < 0;
-    found = found
+    kw_has_met_damage = kw_has_met_damage
         || (level < 0
             && (code == JWRN_HUFF_BAD_CODE || code == JWRN_ARITH_BAD_CODE || code == JWRN_MUST_RESYNC
                 || code == JWRN_HIT_MARKER || (mark >= JPEG_RST0 && mark <= JPEG_RST0 + 7)));
@@ -48,6 +49,4 @@ jpeg_error_mgr *__wrap_jpeg_std_error(jpeg_error_mgr *errors)
     return result;
 }
 
-void kw_note_wrong_sum() { found = true; }
-
-bool kw_take_wrong_sum() { return std::exchange(found, false); }
+bool kw_take_wrong_sum() { return std::exchange(kw_has_met_damage, false); }

@@ -4,6 +4,5 @@
 
 // Whether this thread has unpacked something damaged since it was last asked.
 bool kw_take_wrong_sum();
-void kw_note_wrong_sum(); // for who has found it by other means
 
 #endif

@@ -53,6 +53,12 @@ void ofd_locate_page(fz_context *ctx, ofd_document *doc, fixpage *fix)
     fix->folder = ofd_path_folder(fix->path);
 }
 
+bool ofd_is_page_missing(fz_context *ctx, ofd_document *doc, fixpage *fix)
+{
+    ofd_locate_page(ctx, doc, fix);
+    return !ofd_has_part(ctx, doc, fix->path) && !ofd_is_page_locked(ctx, doc, fix->number);
+}
+
 static ofd_entry *readContent(fz_context *ctx, ofd_document *doc, fixpage *fix)
 {
     ofd_locate_page(ctx, doc, fix);

@@ -20,6 +20,7 @@ void ofd_drop_fixpage(fixpage *fix);
 // Other programs name a page's file in several ways: puts the descriptor's path right when nothing lies
 // there.
 void ofd_locate_page(fz_context *ctx, ofd_document *doc, fixpage *fix);
+bool ofd_is_page_missing(fz_context *ctx, ofd_document *doc, fixpage *fix); // not when a password hides it
 
 fixpage *ofd_find_page(ofd_document *doc, int number);  // from 1; null when there is none
 int ofd_page_number_from_id(ofd_document *doc, int id); // 0 when none

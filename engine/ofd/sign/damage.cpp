@@ -1,7 +1,6 @@
 #include "engine/ofd/sign/damage.h"
 
 #include "engine/fitz/zip_reader.h"
-#include "engine/ofd/protect/encryption.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
@@ -12,8 +11,7 @@ namespace {
 void findLostPages(fz_context *ctx, ofd_document *doc, kw_losses *found)
 {
     for (fixpage *fix : doc->pages) {
-        ofd_locate_page(ctx, doc, fix);
-        if (!ofd_has_part(ctx, doc, fix->path) && !ofd_is_page_locked(ctx, doc, fix->number))
+        if (ofd_is_page_missing(ctx, doc, fix))
             found->push_back({ KW_PAGES_LACK, "缺失", kw_page_place(fix->number) });
     }
     for (const ofd_template_page &page : doc->templates)
