@@ -263,6 +263,25 @@ TEST_F(SlowDrive, KeepsNoKeysOfAnotherWindow)
     EXPECT_EQ(annots(frame), 1);
 }
 
+// It clicks where the pointer is by then, be it with a seal.
+TEST_F(SlowDrive, KeepsNoEnterForThePages)
+{
+    IKWFixedChildFrame *frame = openPages(1);
+    auto *view = static_cast<KWDocViewScene *>(frame->getView());
+    style.type = AnnotRectangle;
+    frame->getDoc()->annotManager()->setAnnotStyle(&style);
+    view->setMouseMode(AnnotTool);
+    view->setFocus();
+    frame->getDoc()->changeDocStatus(true);
+    EXPECT_TRUE(saveWhile(frame, [&] { press(Qt::Key_Return); }));
+    QTest::qWait(50);
+    EXPECT_FALSE(view->isDragging());
+    press(Qt::Key_Return);
+    EXPECT_TRUE(view->isDragging());
+    press(Qt::Key_Escape);
+    frame->getDoc()->changeDocStatus(false);
+}
+
 TEST_F(SlowDrive, KeepsInkThatDriesMeanwhile)
 {
     IKWFixedChildFrame *frame = openPages(1);

@@ -142,15 +142,18 @@ bool TypedAhead::hasOpened() const
 QWidget *TypedAhead::takerOf(const Typed &typed) const
 {
     auto *field = qobject_cast<QWidget *>(typed.receiver);
-    QWidget *const focus = QApplication::focusWidget();
     if (typed.isElsewhere)
         return field && field->isVisible() ? field : nullptr;
-    if (hasOpened())
-        return focus->testAttribute(Qt::WA_InputMethodEnabled) && !answers(typed.event.get()) ? focus
-                                                                                              : nullptr;
-    if (field && field->isVisibleTo(m_part) && field->testAttribute(Qt::WA_InputMethodEnabled))
+    const bool opened = hasOpened();
+    if (!opened && field && field->isVisibleTo(m_part) && field->testAttribute(Qt::WA_InputMethodEnabled))
         return field;
-    return isInPart(focus) ? focus : m_part->focusWidget();
+    QWidget *const focus = QApplication::focusWidget();
+    QWidget *const taker = opened || isInPart(focus) ? focus : m_part->focusWidget();
+    const bool writes = taker && taker->testAttribute(Qt::WA_InputMethodEnabled);
+    // Enter would answer a question, or set down a seal wherever the pointer is by now.
+    const bool isHeard = opened ? writes && !answers(typed.event.get())
+                                : writes || !answers(typed.event.get());
+    return isHeard ? taker : nullptr;
 }
 
 void TypedAhead::timerEvent(QTimerEvent *)
