@@ -519,8 +519,12 @@ private:
                 if (!open)
                     open = QApplication::activeModalWidget();
                 isOpen = open;
-                if (auto *dialog = qobject_cast<QDialog *>(open))
-                    dialog->reject();
+                // It may ask whether to stop what it does.
+                auto *yes = open && i > 20 ? open->findChild<QPushButton *>("YesBtn") : nullptr;
+                if (yes)
+                    QMetaObject::invokeMethod(yes, &QPushButton::click, Qt::QueuedConnection);
+                else if (auto *dialog = qobject_cast<QDialog *>(open))
+                    QMetaObject::invokeMethod(dialog, &QDialog::reject, Qt::QueuedConnection);
                 else if (open)
                     open->close();
             });

@@ -94,7 +94,7 @@ void doLongWork(QWidget *window, const QString &text, const std::function<void()
         QMetaObject::invokeMethod(&loop, end, Qt::QueuedConnection);
     });
     QTimer::singleShot(unnoticedMs, &loop, [&, window = QPointer<QWidget>(window)] {
-        if (!window || isUnattended(window))
+        if (ended || !window || isUnattended(window))
             return;
         if (inDialog)
             return loop.quit();

@@ -151,19 +151,19 @@ QWidget *TypedAhead::takerOf(const Typed &typed) const
     QWidget *const taker = opened || isInPart(focus) ? focus : m_part->focusWidget();
     const bool writes = taker && taker->testAttribute(Qt::WA_InputMethodEnabled);
     // Enter would answer a question, or set down a seal wherever the pointer is by now.
-    const bool isHeard = opened ? writes && !answers(typed.event.get())
-                                : writes || !answers(typed.event.get());
-    return isHeard ? taker : nullptr;
+    const bool isAnswer = answers(typed.event.get());
+    return (opened ? writes && !isAnswer : writes || !isAnswer) ? taker : nullptr;
 }
 
 void TypedAhead::timerEvent(QTimerEvent *)
 {
     const QWidget *question = QApplication::activeModalWidget();
-    if (m_loopLevel < 0 || !m_part->isVisible() // a field of another tab hears no keys
+    const bool isBehind = !m_part->isWindow() && !m_part->isVisible(); // a field there hears no keys
+    if (m_loopLevel < 0 || isBehind
         || (!hasOpened()
             && (QThread::currentThread()->loopLevel() > m_loopLevel
                 || (question && !question->isAncestorOf(m_part))))) {
-        m_looks.start(20, this);
+        m_looks.start(isBehind ? 200 : 20, this);
         return;
     }
     m_followsShortcut = hasOpened();
