@@ -167,6 +167,7 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
         insertLine(&cursor, lines[i]);
     }
     cursor.endEditBlock();
+    fitStandIns(lines);
     setBaselines(lines);
     spreadWords(lines);
     const QTransform turn = QTransform().rotate(m_rotation);
@@ -284,24 +285,65 @@ void KWTextObjectEditor::setBaselines(const QVector<Line> &lines)
     }
 }
 
+double KWTextObjectEditor::widthOf(const Line &line) const
+{
+    const QTransform toLayout = toPage().inverted();
+    QRectF seen;
+    for (const Character &one : line.characters) {
+        const stTextChar &letter = m_runs[one.run].characters[one.index];
+        if (letter.code != ' ')
+            seen |= toLayout.mapRect(letter.rect);
+    }
+    return seen.width();
+}
+
+// A font that places its letters is another one than the document's own. Where its letters are wider, they
+// are made smaller, so that the line ends where it did, and not beyond its column or the page.
+void KWTextObjectEditor::fitStandIns(const QVector<Line> &lines)
+{
+    const double least = 0.6;
+    m_edit->document()->documentLayout()->documentSize(); // lays it out
+    QTextBlock block = m_edit->document()->begin();
+    for (auto line = lines.begin(); line != lines.end(); ++line, block = block.next()) {
+        const double wanted = widthOf(*line), width = block.layout()->lineAt(0).naturalTextWidth(),
+                     given = 0.05 * largestIn(block) * block.text().count(QLatin1Char(' '));
+        if (!line->shaped || isColumn() || wanted <= 0 || width - given < 1.02 * wanted)
+            continue;
+        double fixed = 0; // what the document's own fonts show
+        QVector<QTextFragment> parts;
+        for (auto part = block.begin(); !part.atEnd(); ++part) {
+            if (changesShape(part.fragment().text()))
+                parts.append(part.fragment());
+            else
+                fixed += QFontMetricsF(part.fragment().charFormat().font())
+                             .horizontalAdvance(part.fragment().text());
+        }
+        const double factor = qMax(least, (wanted - fixed) / qMax(1.0, width - given - fixed));
+        for (const QTextFragment &part : qAsConst(parts)) {
+            QTextCursor letters(m_edit->document());
+            letters.setPosition(part.position());
+            letters.setPosition(part.position() + part.length(), QTextCursor::KeepAnchor);
+            QTextCharFormat format = part.charFormat();
+            QFont font = format.font();
+            font.setPixelSize(qMax(1, qRound(font.pixelSize() * factor)));
+            format.setFont(font);
+            format.setProperty(PointSize, format.doubleProperty(PointSize) * factor);
+            letters.setCharFormat(format);
+        }
+    }
+}
+
 // Letters that their font places stand as it sets them, but words where they fill a column have more or less
 // room between them: the line stays as wide as it is.
 void KWTextObjectEditor::spreadWords(const QVector<Line> &lines)
 {
-    const QTransform toLayout = toPage().inverted();
     QTextBlock block = m_edit->document()->begin();
     for (auto line = lines.begin(); line != lines.end(); ++line, block = block.next()) {
-        QRectF seen;
-        for (const Character &one : line->characters) {
-            const stTextChar &letter = m_runs[one.run].characters[one.index];
-            if (letter.code != ' ')
-                seen |= toLayout.mapRect(letter.rect);
-        }
         const QString text = block.text().trimmed();
         const int first = block.position() + block.text().indexOf(text),
                   blanks = text.count(QLatin1Char(' '));
         const double em = largestIn(block),
-                     lacking = seen.width() - block.layout()->lineAt(0).naturalTextWidth();
+                     lacking = widthOf(*line) - block.layout()->lineAt(0).naturalTextWidth();
         const double room = qMax(lacking / qMax(1, blanks), -0.1 * em); // blanks stay blanks
         if (!line->shaped || block.layout()->lineCount() > 1 || std::abs(room) < em / 100 || room > 2 * em)
             continue;
