@@ -839,6 +839,27 @@ TEST(EditText, ANumberStaysApartFromTheArabicWordBehindIt)
     EXPECT_NEAR(room(), before, 1);
 }
 
+// Browsers draw each vowel by itself, a little higher or lower than the letters.
+TEST(EditText, ArabicWordsStayWholeInWhateverPiecesTheyWereDrawn)
+{
+    const auto piece = [](const char *id, const char *place, const char *letters) {
+        return QByteArray("<ofd:TextObject ID=\"") + id + "\" Boundary=\"" + place
+            + " 12 9\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"5\">" + letters
+            + "</ofd:TextCode></ofd:TextObject>";
+    };
+    EditedView view(
+        ofdOfObjects(piece("3", "58.5 20", "ا") + piece("4", "60 19.6", "ً") + piece("5", "60 20", "دولار")));
+    for (int i = 0; i < 3; ++i) {
+        view.open();
+        ASSERT_TRUE(view.text->edit());
+        view.typeAtEnd("x");
+        QTest::keyClick(view.text->edit(), Qt::Key_Backspace);
+        view.finishAnnotDrawing();
+        EXPECT_EQ(view.pageText().toStdString(), "دولارًا");
+        EXPECT_EQ(view.doc->objectManager()->textObjects(1, 0).size(), 1);
+    }
+}
+
 // Which way a line in two scripts is read, its looks don't say.
 TEST(EditText, LinesGoOnInTheDirectionInWhichTheyBegan)
 {

@@ -18,6 +18,13 @@ static const double leastMarginMM = 0.5; // rather than covering the line below
 static const double usualDistance = 1.4; // of lines, em
 static const double raisedEms = 1.6;     // as many of a raised letter has the text beside it at most
 
+// A vowel or an accent: its letter says how it looks and where it stands.
+static bool isMark(uint character)
+{
+    const QChar::Category kind = QChar::category(character);
+    return kind >= QChar::Mark_NonSpacing && kind <= QChar::Mark_Enclosing;
+}
+
 static bool isDirectionMark(uint character) { return character == 0x200e || character == 0x200f; }
 
 QTransform KWTextObjectEditor::toPage() const
@@ -193,10 +200,16 @@ QVector<double> KWTextObjectEditor::blanksOf(const Line &line) const
             word |= isDirectionMark(uint(letter.code)) ? QRectF() : toLayout.mapRect(letter.rect);
         return word;
     };
+    const auto withMarks = [&](int i) {
+        QRectF box = boxOf(i);
+        for (; line.shaped && i > 0 && isMark(uint(letterAt(i).code)); --i)
+            box |= boxOf(i - 1);
+        return box;
+    };
     QVector<double> gaps;
     for (int i = 0; i + 1 < line.characters.size(); ++i) {
-        const bool isJoined = line.shaped && isWithin(i);
-        const QRectF one = isJoined ? QRectF() : boxOf(i), next = isJoined ? QRectF() : boxOf(i + 1);
+        const bool isJoined = line.shaped && (isWithin(i) || isMark(uint(letterAt(i + 1).code)));
+        const QRectF one = isJoined ? QRectF() : withMarks(i), next = isJoined ? QRectF() : boxOf(i + 1);
         gaps.append(qMax(one.left(), next.left()) - qMin(one.right(), next.right()));
     }
     QVector<double> sorted = gaps;
@@ -205,8 +218,8 @@ QVector<double> KWTextObjectEditor::blanksOf(const Line &line) const
     for (int i = 0; i < gaps.size(); ++i) {
         const uint letter = uint(letterAt(i).code), next = uint(letterAt(i + 1).code);
         const double em = emOf(m_runs[line.characters[i].run].font) * parts;
-        if (isWithin(i) || gaps[i] < usual + widestGap * em || letter == ' ' || next == ' '
-            || (line.shaped && !changesShape(letter) && !changesShape(next)))
+        if (isWithin(i) || (line.shaped && isMark(next)) || gaps[i] < usual + widestGap * em || letter == ' '
+            || next == ' ' || (line.shaped && !changesShape(letter) && !changesShape(next)))
             gaps[i] = 0;
     }
     return gaps;
@@ -216,6 +229,8 @@ void KWTextObjectEditor::insertLine(QTextCursor *cursor, const Line &line)
 {
     const QVector<double> blanks = blanksOf(line);
     double spacing = 0, before = 0;
+    QTextCharFormat latest;
+    uint codeBefore = ' ';
     for (int i = 0; i < line.characters.size(); ++i) {
         const Character &character = line.characters[i];
         const stTextObjectInfo &run = m_runs[character.run];
@@ -236,6 +251,21 @@ void KWTextObjectEditor::insertLine(QTextCursor *cursor, const Line &line)
         format.setFontLetterSpacing(spacing);
         const double raise = (character.place.y() - line.baseline) / parts;
         format.setProperty(Raise, std::abs(raise) < 0.5 ? 0 : std::round(raise * 10) / 10);
+        // Its letters join those of a word, in whatever pieces that was drawn.
+        const auto isAsBefore = [&] {
+            const auto isSame = [&](int property) {
+                return format.property(property) == latest.property(property);
+            };
+            return isSame(Family) && isSame(QTextFormat::ForegroundBrush)
+                && format.fontWeight() == latest.fontWeight() && format.fontItalic() == latest.fontItalic()
+                && std::abs(format.doubleProperty(PointSize) - latest.doubleProperty(PointSize)) < 0.1;
+        };
+        const bool isOfWord = isMark(code)
+            || (changesShape(code) && changesShape(codeBefore) && isAsBefore());
+        if (line.shaped && i > 0 && isOfWord)
+            format = latest;
+        latest = format;
+        codeBefore = blank > 0 ? ' ' : isMark(code) ? codeBefore : code;
         if (i == 0)
             cursor->setBlockCharFormat(formatOf(run));
         cursor->insertText(text, format);
