@@ -6,6 +6,7 @@
 #include "engine/mupdf/lost_content.h"
 #include "engine/mupdf/odd_operators.h"
 #include "engine/mupdf/redirect.h"
+#include "engine/mupdf/unpack_at_once.h"
 
 #include <algorithm>
 #include <atomic>
@@ -392,6 +393,9 @@ int __wrap_fz_store_scavenge(fz_context *ctx, size_t size, int *phase)
 // A few bytes may unpack to more blanks than anybody can read, and these take no memory.
 fz_stream *__wrap_fz_open_flated(fz_context *ctx, fz_stream *packed, int window)
 {
+    const int usual = 15;
+    if (fz_stream *const plain = window == usual ? kw_unpack_at_once(ctx, packed) : nullptr)
+        return plain;
     fz_stream *const stream = __real_fz_open_flated(ctx, packed, window);
     unpack.store(stream->next, std::memory_order_relaxed);
     stream->next = unpackInTime;

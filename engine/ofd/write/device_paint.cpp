@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <cstring>
 
 namespace {
 
@@ -204,6 +205,18 @@ bool ofd_is_clipped(const ofd_page_device *device)
     return !isWithin(device->clips[0].rect, top.rect);
 }
 
+// Some programs clip to the same shape for each object anew, and never end the clips before.
+static bool standsBelow(const ofd_page_device *device, int place)
+{
+    const fz_buffer *const shape = device->clips[place].shape;
+    for (int i = 1; i < place; ++i) {
+        const fz_buffer *const other = device->clips[i].exact ? nullptr : device->clips[i].shape;
+        if (other && other->len == shape->len && !memcmp(other->data, shape->data, shape->len))
+            return true;
+    }
+    return false;
+}
+
 void ofd_put_clips(fz_context *ctx, ofd_page_device *device, fz_rect bounds, float x, float y)
 {
     fz_buffer *out = device->out;
@@ -218,8 +231,12 @@ void ofd_put_clips(fz_context *ctx, ofd_page_device *device, fz_rect bounds, flo
         ofd_clip *clip = &device->clips[i];
         if (clip->exact)
             continue;
-        if (!clip->shape)
+        if (!clip->shape) {
             makeShape(ctx, clip);
+            clip->exact = standsBelow(device, i);
+            if (clip->exact)
+                continue;
+        }
         begin();
         fz_append_buffer(ctx, out, clip->shape);
     }
