@@ -5,7 +5,9 @@
 #include "engine/fitz/font_subset.h"
 #include "engine/ofd/edit/annot_edit.h"
 #include "engine/ofd/read/geometry.h"
+#include "engine/ofd/read/open.h"
 #include "engine/ofd/read/page.h"
+#include "engine/ofd/read/paths.h"
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/write/picture_file.h"
 #include "engine/pdf/annot_parts.h"
@@ -23,11 +25,7 @@ namespace {
 
 const float finestPicture = 300, finestForText = 72, mostPixels = 64e6f;
 
-bool isMask(fz_context *ctx, pdf_annot *annot)
-{
-    const char *own = pdf_to_str_buf(ctx, pdf_dict_gets(ctx, pdf_annot_obj(ctx, annot), own_annot_key));
-    return strstr(own, "RectMask") || strstr(own, "RectangleDS");
-}
+bool isMask(fz_context *ctx, pdf_annot *annot) { return kw_pdf_is_mask(ctx, pdf_annot_obj(ctx, annot)); }
 
 // Runs `use(annot)` on each mask of a PDF page.
 template <class Use> void forEachMask(fz_context *ctx, fz_page *page, const Use &use)
@@ -453,11 +451,17 @@ bool kw_is_masked(fz_context *ctx, fz_page *page)
 
 bool kw_may_be_masked(fz_context *ctx, fz_document *doc, int number)
 {
+    ofd_document *const ofd = ofd_document_from_fz_document(doc);
+    if (ofd && number > 0 && size_t(number) <= ofd->pages.size()) {
+        const fixpage *const page = ofd->pages[size_t(number) - 1];
+        return page->loaded ? !page->loaded->annots.empty()
+                            : !ofd_page_get_annot_path(ctx, ofd, page).empty();
+    }
     pdf_document *const pdf = pdf_document_from_fz_document(ctx, doc);
     pdf_obj *const annots = pdf
         ? pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, number - 1), PDF_NAME(Annots))
         : nullptr;
-    bool may = !pdf;
+    bool may = false;
     for (int i = 0; i < pdf_array_len(ctx, annots) && !may; ++i)
         may = pdf_dict_gets(ctx, pdf_array_get(ctx, annots, i), own_annot_key);
     return may;
@@ -494,6 +498,12 @@ bool kw_has_masks(fz_context *ctx, fz_page *page)
     else
         forEachMask(ctx, page, [&](pdf_annot *) { any = true; });
     return any;
+}
+
+bool kw_pdf_is_mask(fz_context *ctx, pdf_obj *annot)
+{
+    const char *const own = pdf_to_str_buf(ctx, pdf_dict_gets(ctx, annot, own_annot_key));
+    return strstr(own, "RectMask") || strstr(own, "RectangleDS");
 }
 
 bool kw_pdf_is_paper_mask(fz_context *ctx, pdf_annot *annot)
