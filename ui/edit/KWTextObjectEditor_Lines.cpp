@@ -122,7 +122,7 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
                 return runs[one.run].characters[one.index].code == ' ';
             };
             const auto word = std::find_if_not(all.begin(), all.end(), isBlank);
-            if (word != all.end()) // its words are spread by the room that they fill
+            if (word != all.end() && !line.fromRight) // its font would move the word
                 all.erase(all.begin(), word);
         } else {
             std::stable_sort(all.begin(), all.end(), isLeft);
@@ -327,6 +327,16 @@ double KWTextObjectEditor::widthOf(const Line &line) const
     return seen.width();
 }
 
+// Without the blanks that it begins with.
+static double widthOfWords(const QTextBlock &block)
+{
+    const QTextLine line = block.layout()->lineAt(0);
+    const QString text = block.text();
+    const int blanks = int(
+        std::find_if(text.begin(), text.end(), [](QChar one) { return !one.isSpace(); }) - text.begin());
+    return line.naturalTextWidth() - std::abs(line.cursorToX(blanks) - line.cursorToX(0));
+}
+
 // A font that places its letters is another one than the document's own. Where its letters are wider, they
 // are made smaller, so that the line ends where it did, and not beyond its column or the page.
 void KWTextObjectEditor::fitStandIns(const QVector<Line> &lines)
@@ -335,7 +345,7 @@ void KWTextObjectEditor::fitStandIns(const QVector<Line> &lines)
     m_edit->document()->documentLayout()->documentSize(); // lays it out
     QTextBlock block = m_edit->document()->begin();
     for (auto line = lines.begin(); line != lines.end(); ++line, block = block.next()) {
-        const double wanted = widthOf(*line), width = block.layout()->lineAt(0).naturalTextWidth(),
+        const double wanted = widthOf(*line), width = widthOfWords(block),
                      given = 0.05 * largestIn(block) * block.text().count(QLatin1Char(' '));
         if (!line->shaped || isColumn() || wanted <= 0 || width - given < 1.02 * wanted)
             continue;
@@ -372,8 +382,7 @@ void KWTextObjectEditor::spreadWords(const QVector<Line> &lines)
         const QString text = block.text().trimmed();
         const int first = block.position() + block.text().indexOf(text),
                   blanks = text.count(QLatin1Char(' '));
-        const double em = largestIn(block),
-                     lacking = widthOf(*line) - block.layout()->lineAt(0).naturalTextWidth();
+        const double em = largestIn(block), lacking = widthOf(*line) - widthOfWords(block);
         const double room = qMax(lacking / qMax(1, blanks), -0.1 * em); // blanks stay blanks
         if (!line->shaped || block.layout()->lineCount() > 1 || std::abs(room) < em / 100 || room > 2 * em)
             continue;
@@ -756,7 +765,7 @@ QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const
                 if (runs.size() == first
                     || (!text[i].isSpace() && (apart || format != before || turns(runs.last())))) {
                     Run next = { looksOf(format), from < behind, qMin(from, behind) };
-                    if (runs.size() > first && runs.last().isBlank() && !isShaped) {
+                    if (runs.size() > first && runs.last().isBlank() && (!isShaped || from > behind)) {
                         next.text.text = runs.last().text.text;
                         next.text.origins = runs.last().text.origins;
                         runs.removeLast();
