@@ -1,5 +1,6 @@
 #include "engine/pdf/masks.h"
 
+#include "engine/fitz/covered.h"
 #include "engine/fitz/errors.h"
 #include "engine/fitz/fine_device.h"
 #include "engine/fitz/font_subset.h"
@@ -23,11 +24,12 @@ namespace {
 
 const float finestPicture = 300, finestForText = 72, mostPixels = 64e6f;
 
-bool isMask(fz_context *ctx, pdf_annot *annot)
+bool isMask(fz_context *ctx, pdf_obj *annot)
 {
-    const char *own = pdf_to_str_buf(ctx, pdf_dict_gets(ctx, pdf_annot_obj(ctx, annot), own_annot_key));
+    const char *own = pdf_to_str_buf(ctx, pdf_dict_gets(ctx, annot, own_annot_key));
     return strstr(own, "RectMask") || strstr(own, "RectangleDS");
 }
+bool isMask(fz_context *ctx, pdf_annot *annot) { return isMask(ctx, pdf_annot_obj(ctx, annot)); }
 
 // Runs `use(annot)` on each mask of a PDF page.
 template <class Use> void forEachMask(fz_context *ctx, fz_page *page, const Use &use)
@@ -486,11 +488,7 @@ bool kw_has_masks(fz_context *ctx, fz_page *page)
 {
     bool any = false;
     if (const ofd_page *own = ofd_page_from_fz_page(page))
-        for (const ofd_annot *annot : own->annots) {
-            const int kind = ofd_annot_get_kind(annot);
-            any |= kind == KWPW_ANNOT_PAPER_MASK || kind == KWPW_ANNOT_SCREEN_MASK
-                || kind == KWPW_ANNOT_RECTANGLE_DS;
-        }
+        any = std::any_of(own->annots.begin(), own->annots.end(), ofd_annot_is_mask);
     else
         forEachMask(ctx, page, [&](pdf_annot *) { any = true; });
     return any;
@@ -499,6 +497,24 @@ bool kw_has_masks(fz_context *ctx, fz_page *page)
 bool kw_pdf_is_paper_mask(fz_context *ctx, pdf_annot *annot)
 {
     return isMask(ctx, annot) && !isSeen(ctx, annot) && !(pdf_annot_flags(ctx, annot) & PDF_ANNOT_IS_HIDDEN);
+}
+
+bool kw_pdf_only_hides(fz_context *ctx, pdf_document *pdf, pdf_obj *annot)
+{
+    pdf_obj *const looks = pdf_dict_get(ctx, annot, PDF_NAME(AP)),
+                   *const drawing = pdf_dict_get(ctx, looks, PDF_NAME(N));
+    // Others may show the page with the pointer on it, or with other layers.
+    return isMask(ctx, annot) && pdf_dict_len(ctx, looks) == 1 && pdf_is_stream(ctx, drawing)
+        && !pdf_dict_get(ctx, annot, PDF_NAME(OC)) && !pdf_dict_get(ctx, drawing, PDF_NAME(OC))
+        && kw_only_hides(ctx, [=](fz_device *device) {
+               pdf_processor *const processor = pdf_new_run_processor(
+                   ctx, device, fz_identity, "View", nullptr, nullptr, nullptr);
+               kw_with(ctx, processor, pdf_drop_processor, [=](pdf_processor *own) {
+                   pdf_process_contents(
+                       ctx, own, pdf, pdf_dict_get(ctx, drawing, PDF_NAME(Resources)), drawing, nullptr);
+                   pdf_close_processor(ctx, own);
+               });
+           });
 }
 
 bool kw_pdf_is_below_mask(fz_context *ctx, pdf_annot *field)

@@ -19,6 +19,8 @@ bool kw_may_be_masked(fz_context *ctx, fz_document *doc, int number);
 bool kw_has_masks(fz_context *ctx, fz_page *page);
 
 bool kw_pdf_is_paper_mask(fz_context *ctx, pdf_annot *annot);
+// Whether it is a mask, for the screen or for paper, that says nothing itself. It may raise.
+bool kw_pdf_only_hides(fz_context *ctx, pdf_document *pdf, pdf_obj *annot);
 // Whether a mask was put on this field. A seal is never hidden.
 bool kw_pdf_is_below_mask(fz_context *ctx, pdf_annot *field);
 

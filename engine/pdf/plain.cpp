@@ -8,6 +8,7 @@
 #include "engine/mupdf/stored_streams.h"
 #include "engine/mupdf/time_limit.h"
 #include "engine/pdf/entries.h"
+#include "engine/pdf/masks.h"
 #include "engine/pdf/plain_words.h"
 #include "engine/pdf/sign_records.h"
 
@@ -543,8 +544,11 @@ void Search::lookAtAnnot(int page, pdf_obj *annot, bool isTurned)
         return std::find(types.begin(), types.end(), type) != types.end();
     };
     pdf_obj *const looks = get(annot, "AP/N");
-    const bool isOne = pdf_is_stream(ctx, looks);
-    if (isOnPaperAlone(ctx, annot))
+    const bool isOne = pdf_is_stream(ctx, looks),
+               isMask = !(flags & PDF_ANNOT_IS_HIDDEN) && kw_pdf_only_hides(ctx, pdf, annot);
+    if (isMask)
+        note(page, IS_MASKED, "有内容在屏幕上或打印时被遮罩盖住");
+    else if (isOnPaperAlone(ctx, annot))
         note(page, IS_SEEN_OTHERWISE, "有只在打印时出现的批注");
     if ((flags & (PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW))
         || fz_is_empty_rect(pdf_dict_get_rect(ctx, annot, PDF_NAME(Rect))))
@@ -576,7 +580,7 @@ void Search::lookAtAnnot(int page, pdf_obj *annot, bool isTurned)
         darkest = std::min(darkest, pdf_array_get_real(ctx, colour, i));
     if (type == PDF_ANNOT_LINK && (width > widest || (width > 0 && darkest > light)))
         note(page, IS_SEEN_OTHERWISE, "有遮住文字、却不打印的链接边框");
-    if (!(flags & PDF_ANNOT_IS_PRINT) && !isLeftOut && !hidesLittle && pdf_to_num(ctx, annot))
+    if (!(flags & PDF_ANNOT_IS_PRINT) && !isMask && !isLeftOut && !hidesLittle && pdf_to_num(ctx, annot))
         sheets.push_back(pdf_to_num(ctx, annot));
     for (int i = 0; i < (isOne ? 1 : pdf_dict_len(ctx, looks)); ++i) { // else one for each state
         pdf_obj *const drawing = isOne ? looks : pdf_dict_get_val(ctx, looks, i);
@@ -723,10 +727,11 @@ int kw_pdf_doubt_pages(fz_context *ctx, pdf_document *pdf, bool has_signed, kw_f
         int first = 0;
         kw_pdf_find_odd(ctx, pdf, odd);
         for (const kw_pdf_odd &one : *odd) {
-            if (one.what != IS_SEEN_OTHERWISE || (one.drawing && !has_signed))
+            if (one.what < IS_MASKED || (one.drawing && !has_signed))
                 continue;
             first = first ? first : std::max(one.page, 1);
-            found->push_back({ TWO_FACED, one.rule, one.page ? kw_page_place(one.page) : std::string() });
+            found->push_back({ one.what == IS_MASKED ? MASKED : TWO_FACED, one.rule,
+                one.page ? kw_page_place(one.page) : std::string() });
         }
         return first;
     });

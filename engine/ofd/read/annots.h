@@ -29,6 +29,7 @@ void ofd_drop_annot(fz_context *ctx, ofd_annot *annot);
 ofd_entry *ofd_annot_read_entry(fz_context *ctx, ofd_annot *annot);
 
 int ofd_annot_get_kind(const ofd_annot *annot);
+bool ofd_annot_is_mask(const ofd_annot *annot);     // for the screen, or for paper alone
 bool ofd_annot_is_revision(const ofd_annot *annot); // a mark for a change of the text
 // What a kind is written as; false for a kind that cannot be made.
 bool ofd_annot_type_of_kind(int kind, const char **type, const char **subtype);
