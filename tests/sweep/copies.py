@@ -38,7 +38,7 @@ def letters(text):
 def words_of(path):
     """(page, box from the top left, text) of each word, and the sizes of the pages."""
     words, sizes = [], []
-    for line in run('pdftotext', '-cropbox', '-bbox', path, '-').stdout.decode(errors='replace').splitlines():
+    for line in run('pdftotext', '-cropbox', '-bbox', path, '-').stdout.decode(errors='replace').split('\n'):
         if found := re.search(r'<page width="([\d.]+)" height="([\d.]+)"', line):
             sizes.append((float(found[1]), float(found[2])))
         if found := re.search(r'xMin="([-\d.]+)" yMin="([-\d.]+)" xMax="([-\d.]+)" yMax="([-\d.]+)">(.*)</word>', line):
@@ -212,7 +212,12 @@ def check(source, masked, copy, words, chosen, kept, suffix, report):
         return any(page == other and box[0] < there[2] + 2 and box[2] > there[0] - 2 and box[1] < there[3] + 2
                    and box[3] > there[1] - 2 for other, there, _ in chosen)
 
-    seen = ''.join(letters(text) for page, box, text in words if page in kept and not is_covered(page, box))
+    def is_below(page, box):  # boxes of some fonts are much higher than their letters
+        x, y = (box[0] + box[2]) / 2, (box[1] + box[3]) / 2
+        return any(page == other and there[0] <= x <= there[2] and there[1] <= y <= there[3]
+                   for other, there, _ in chosen)
+
+    seen = ''.join(letters(text) for page, box, text in words if page in kept and not is_below(page, box))
     shown, others = (texts_of_pdf if suffix == 'pdf' else texts_of_package)(copy)
     texts = [letters(text) for text in shown]
     left_out = {letters(text) for page, _, text in words if page not in kept and len(letters(text)) >= 6}
@@ -220,8 +225,11 @@ def check(source, masked, copy, words, chosen, kept, suffix, report):
         # Words of the format itself are no secrets, nor is what links and bookmarks say of other pages.
         places = texts + ([] if word in left_out or word.isascii() and word.isalpha() and len(word) < 9
                           else [letters(text) for text in others])
-        if word not in seen and any(word in other for other in places):
-            report(f'{masked[-3:]}>{suffix}: a copy of {kept[:9]} still has "{word}"')
+        there = next((other for other in places if word in other), None)
+        if word not in seen and there:
+            at = there.index(word)
+            report(f'{masked[-3:]}>{suffix}: a copy of {kept[:9]} still has "{word}" in '
+                   f'"{there[max(at - 20, 0):at + len(word) + 20]}"')
     left = sum(word in texts[0] or any(word in other for other in texts)
                for word in {letters(text) for page, box, text in words if page in kept and not is_covered(page, box)})
     all_ = len({letters(text) for page, box, text in words if page in kept and not is_covered(page, box)})
