@@ -120,6 +120,44 @@ TEST_F(Copies, WithMasksHideNothingElsewhere)
         EXPECT_NE(readFile(out("txt")).find(word), std::string::npos) << word;
 }
 
+// Nor does what its drawing says beside what it shows: remarks, statements, and names of resources and inks.
+TEST_F(Copies, WithMasksNameNothingInTheirDrawings)
+{
+    const std::string function = "<</FunctionType 2/Domain[0 1]/C0[1 1 1]/C1[1 0 0]/N 1>>";
+    open(writeFile("names.pdf",
+        revisedPdf(readFile(PdfFile({ "", "" }, 50, 50).name),
+            { { 3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[23 0 R]/Resources<<" + font + ">>>>" },
+                { 4, pdfStream("", "BT /F 9 Tf 9 100 Td (secret) Tj ET") },
+                { 5,
+                    "<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + font
+                        + "/ColorSpace<</secretInk[/Separation/secretPaint/DeviceRGB" + function
+                        + "]>>/XObject<</secretForm 7 0 R>>>>>>" },
+                { 6,
+                    pdfStream("",
+                        "% secret\nBT /F 9 Tf 9 100 Td /Span<</Lang(en)/ActualText(secret)>>BDC (shown) Tj "
+                        "EMC "
+                        "/Span<</ActualText(behind)/secretKey(secret)>>BDC 0 -30 Td (behind) Tj EMC ET "
+                        "/secretInk cs 1 scn 0 0 20 20 re f /secretForm Do") },
+                { 7,
+                    pdfStream(
+                        "/Type/XObject/Subtype/Form/BBox[0 0 99 99]", "%secret\n0 0 1 rg 30 0 20 20 re f") },
+                { 23,
+                    "<</Type/Annot/Subtype/Square/Rect[5 95 60 115]/F 4/KWAnnot(RectMask)/IC[1 1 1]>>" } })));
+    ASSERT_EQ(ops->document_convert(doc, out("pdf").c_str(), "pdf", 1), KWPW_OK);
+    const std::string content = contentOf(out("pdf"));
+    const size_t at = content.find("secret");
+    EXPECT_EQ(at, content.npos) << content.substr(at < 99 ? 0 : at - 99, 199);
+    open(out("pdf"));
+    kwpw_page *page = ops->load_page(doc, 2);
+    EXPECT_EQ(colour(page, 10, 180), "ff0000");
+    EXPECT_EQ(colour(page, 50, 180), "0000ff");
+    ops->drop_page(page);
+    ASSERT_EQ(ops->document_convert_file(out("pdf").c_str(), out("txt").c_str(), "", "txt", 1, nullptr, 0),
+        KWPW_OK);
+    for (const char *word : { "shown", "behind" })
+        EXPECT_NE(readFile(out("txt")).find(word), std::string::npos) << word;
+}
+
 // Names have letters beyond the first 65536, too.
 TEST_F(Copies, OfSomePagesCanBeSearched)
 {
