@@ -176,7 +176,7 @@ TEST_F(Copies, OfSomePagesCanBeSearched)
 TEST_F(Copies, AreReadBack)
 {
     const TestContext ctx;
-    const kw_secrets secrets = { U"王建国", U"zimmermannkarl" };
+    const kw_secrets secrets = { U"王建国", U"zimmermannkarl", U"price" };
     const auto isRefused = [&](const std::string &file) {
         const std::string bytes = readFile(file);
         fz_buffer *const buffer = fz_new_buffer_from_copied_data(
@@ -206,6 +206,13 @@ TEST_F(Copies, AreReadBack)
     EXPECT_FALSE(isRefused(titled("国王")));
     EXPECT_TRUE(isRefused(named("To Zimmermann (Karl)")));
     EXPECT_FALSE(isRefused(named("To Karl")));
+    EXPECT_TRUE(isRefused(named(")/Zimmermann.Karl(")));
+    EXPECT_TRUE(isRefused(named("Our price: 9")) && isRefused(titled("our price")));
+    EXPECT_FALSE(isRefused(named("Priceless")) || isRefused(titled("unpriced")));
+    PackageBuilder package;
+    package.page("");
+    package.part("Doc_0/Attachs/a.ofd", readFile(titled("王建国")));
+    EXPECT_TRUE(isRefused(package.file("attached.ofd")));
     EXPECT_TRUE(isRefused(writeFile("plain.txt", "一 王建国")));
 }
 
