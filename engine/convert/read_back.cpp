@@ -326,13 +326,14 @@ bool isWord(const std::u32string &run) { return run.size() >= 5; }
 
 } // namespace
 
-void kw_add_secrets(fz_context *ctx, fz_document *source, const std::vector<int> &pages, kw_secrets *secrets)
+void kw_add_secrets(
+    fz_context *ctx, fz_document *source, const std::vector<int> &pages, kw_secrets *secrets, bool paper)
 {
     const size_t longest = 16;
-    if (!kw_any_masked(ctx, source, pages))
+    if (!paper && !kw_any_masked(ctx, source, pages))
         return;
     kw_with_new<kw_covered_text>(ctx, [&](kw_covered_text *covered) {
-        kw_find_covered_text(ctx, source, pages, covered);
+        kw_find_covered_text(ctx, source, pages, covered, paper);
         kw_with_new<std::pair<std::u32string, std::string>>(ctx, [&](auto *piece) {
             auto &[run, text] = *piece;
             for (size_t at = 0, end; at < covered->letters.size(); at = end + 1) {

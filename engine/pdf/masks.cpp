@@ -425,9 +425,7 @@ std::vector<fz_rect> *kw_new_masks(fz_context *ctx, fz_page *page, bool paper)
 {
     auto *places = new std::vector<fz_rect>;
     if (const ofd_page *own = ofd_page_from_fz_page(page)) {
-        if (paper)
-            return places;
-        ofd_add_masks(own, places);
+        ofd_add_masks(own, places, paper);
         const float scale = ofd_mm_to_px(own->doc, 1);
         for (fz_rect &place : *places)
             place = fz_transform_rect(place, fz_scale(scale, scale));

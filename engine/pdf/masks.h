@@ -8,8 +8,8 @@
 
 #include <vector>
 
-// The places that are covered on the screen, in points of the page as it is shown; or on `paper` alone, for
-// PDF pages. The caller deletes them.
+// The places that are covered on the screen, in points of the page as it is shown; or on `paper` alone.
+// The caller deletes them.
 std::vector<fz_rect> *kw_new_masks(fz_context *ctx, fz_page *page, bool paper = false);
 bool kw_is_masked(fz_context *ctx, fz_page *page);                                    // on the screen
 bool kw_any_masked(fz_context *ctx, fz_document *doc, const std::vector<int> &pages); // from 1

@@ -286,10 +286,10 @@ fz_rect ofd_annot_get_rect(const ofd_annot *annot)
 
 static bool coversOnScreen(const ofd_annot *annot) { return annot->visible && ofd_annot_is_mask(annot); }
 
-void ofd_add_masks(const ofd_page *page, std::vector<fz_rect> *places)
+void ofd_add_masks(const ofd_page *page, std::vector<fz_rect> *places, bool paper)
 {
     for (const ofd_annot *annot : page->annots)
-        if (coversOnScreen(annot))
+        if (paper ? ofd_annot_get_kind(annot) == KWPW_ANNOT_PAPER_MASK : coversOnScreen(annot))
             places->push_back(fz_transform_rect(ofd_annot_get_boundary(annot, true), page->fix->matrix));
 }
 

@@ -46,9 +46,9 @@ fz_rect ofd_annot_get_rect(const ofd_annot *annot);
 // What is drawn of it: its Boundary, or as far as its objects reach.
 fz_rect ofd_annot_drawn_area(const ofd_annot *annot);
 
-// Adds the places that masks cover on the screen, in millimetres of the page as shown. What lies there can be
-// neither found nor copied.
-void ofd_add_masks(const ofd_page *page, std::vector<fz_rect> *places);
+// Adds the places that masks cover on the screen, or on paper, in millimetres of the page as shown. What lies
+// there can be neither found nor copied.
+void ofd_add_masks(const ofd_page *page, std::vector<fz_rect> *places, bool paper = false);
 // Whether any page has such a mask. Reads no pages for it.
 int ofd_has_screen_masks(fz_context *ctx, ofd_document *doc);
 
