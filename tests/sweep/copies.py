@@ -230,11 +230,11 @@ def check(source, masked, copy, words, chosen, kept, suffix, report):
             at = there.index(word)
             report(f'{masked[-3:]}>{suffix}: a copy of {kept[:9]} still has "{word}" in '
                    f'"{there[max(at - 20, 0):at + len(word) + 20]}"')
-    left = sum(word in texts[0] or any(word in other for other in texts)
-               for word in {letters(text) for page, box, text in words if page in kept and not is_covered(page, box)})
-    all_ = len({letters(text) for page, box, text in words if page in kept and not is_covered(page, box)})
-    if left < 0.9 * all_ - 2:
-        report(f'{masked[-3:]}>{suffix}: a copy of {kept[:9]} has {left} of {all_} words')
+    beside = {letters(text) for page, box, text in words if page in kept and not is_covered(page, box)}
+    lost = sorted(word for word in beside if not any(word in other for other in texts))
+    if len(lost) > 0.1 * len(beside) + 2:
+        report(f'{masked[-3:]}>{suffix}: a copy of {kept[:9]} lacks {len(lost)} of {len(beside)} words, '
+               f'such as {lost[len(lost) // 2:][:5]}')
     for place in sorted({1, len(kept)}):
         if not looks_same(picture(masked, kept[place - 1], False), picture(copy, place, suffix == 'ofd')):
             report(f'{masked[-3:]}>{suffix}: page {kept[place - 1]} looks otherwise')
