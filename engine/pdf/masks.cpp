@@ -619,7 +619,9 @@ ofd_action *kw_links_beside_masks(fz_context *ctx, fz_document *doc, fz_page *pa
         first = kw_link_actions(ctx, doc, page);
         for (ofd_action **place = &first; *place;) {
             ofd_action *link = *place;
-            if (kw_is_beside_masks(*masks, link->area)) {
+            const bool isBeyond = !fz_is_empty_rect(link->area)
+                && fz_is_empty_rect(fz_intersect_rect(link->area, fz_bound_page(ctx, page)));
+            if (!isBeyond && kw_is_beside_masks(*masks, link->area)) {
                 place = &link->next;
                 continue;
             }

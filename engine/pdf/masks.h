@@ -48,7 +48,7 @@ void kw_pdf_use_fields(fz_context *ctx, pdf_page *page, bool paper, bool below, 
 // kind; all others, which a mask covers in part, are run by the second function.
 bool kw_is_beside_masks(const std::vector<fz_rect> &masks, fz_rect place);
 void kw_run_covered_annots(fz_context *ctx, fz_page *page, fz_device *device, fz_cookie *cookie);
-// The page's links as kw_link_actions has them, without those below a mask.
+// The page's links as kw_link_actions has them, without those below a mask or beyond the page's edge.
 ofd_action *kw_links_beside_masks(fz_context *ctx, fz_document *doc, fz_page *page);
 
 // Runs a page that is to become part of another file; one that cannot be read raises. One with masks becomes

@@ -46,7 +46,7 @@ TEST_F(Copies, EndAtTheEdgeOfThePage)
         revisedPdf(readFile(PdfFile({ "" }, 25.4, 25.4).name),
             { { 3,
                   "<</Type/Page/Parent 2 0 R/MediaBox[0 0 60 60]/Contents 4 0 R/Annots[6 0 R 8 0 "
-                  "R]/Resources<<"
+                  "R 9 0 R 10 0 R]/Resources<<"
                       + font + "/XObject<</I 5 0 R>>>>>>" },
                 { 4,
                     pdfStream("",
@@ -57,6 +57,8 @@ TEST_F(Copies, EndAtTheEdgeOfThePage)
                     pdfStream("/Type/XObject/Subtype/Form/BBox[0 0 41 31]/Resources<<" + font + ">>",
                         "BT /F 9 Tf 9 9 Td (secret) Tj ET") },
                 { 8, "<</Type/Annot/Subtype/Text/F 4/Rect[90 9 99 18]/Contents(remark)>>" },
+                { 9, "<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/V(secret)/F 4/Rect[-50 9 -9 20]>>" },
+                { 10, "<</Type/Annot/Subtype/Link/Rect[-50 30 -9 40]/A<</S/URI/URI(http://secret)>>>>" },
                 { 5,
                     pdfStream("/Subtype/Image/Width 120/Height 60/BitsPerComponent 8/ColorSpace/DeviceGray",
                         pixels) } }));
