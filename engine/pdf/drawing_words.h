@@ -20,7 +20,7 @@ struct kw_pdf_reading {
 template <class Use> void kw_pdf_each_word(fz_context *ctx, fz_buffer *drawing, const Use &use)
 {
     kw_with_new<kw_pdf_reading>(ctx, [&](kw_pdf_reading *own) {
-        pdf_lexbuf_init(ctx, &own->word, PDF_LEXBUF_LARGE);
+        pdf_lexbuf_init(ctx, &own->word, PDF_LEXBUF_SMALL);
         fz_try(ctx)
         {
             own->stream = fz_open_buffer(ctx, drawing);

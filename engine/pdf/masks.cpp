@@ -24,12 +24,7 @@ namespace {
 
 const float finestPicture = 300, finestForText = 72, mostPixels = 64e6f;
 
-bool isMask(fz_context *ctx, pdf_obj *annot)
-{
-    const char *own = pdf_to_str_buf(ctx, pdf_dict_gets(ctx, annot, own_annot_key));
-    return strstr(own, "RectMask") || strstr(own, "RectangleDS");
-}
-bool isMask(fz_context *ctx, pdf_annot *annot) { return isMask(ctx, pdf_annot_obj(ctx, annot)); }
+bool isMask(fz_context *ctx, pdf_annot *annot) { return kw_pdf_is_mask(ctx, pdf_annot_obj(ctx, annot)); }
 
 // Runs `use(annot)` on each mask of a PDF page.
 template <class Use> void forEachMask(fz_context *ctx, fz_page *page, const Use &use)
@@ -492,6 +487,12 @@ bool kw_has_masks(fz_context *ctx, fz_page *page)
     return any;
 }
 
+bool kw_pdf_is_mask(fz_context *ctx, pdf_obj *annot)
+{
+    const char *const own = pdf_to_str_buf(ctx, pdf_dict_gets(ctx, annot, own_annot_key));
+    return strstr(own, "RectMask") || strstr(own, "RectangleDS");
+}
+
 bool kw_pdf_is_paper_mask(fz_context *ctx, pdf_annot *annot)
 {
     return isMask(ctx, annot) && !isSeen(ctx, annot) && !(pdf_annot_flags(ctx, annot) & PDF_ANNOT_IS_HIDDEN);
@@ -502,7 +503,7 @@ bool kw_pdf_only_hides(fz_context *ctx, pdf_document *pdf, pdf_obj *annot)
     pdf_obj *const looks = pdf_dict_get(ctx, annot, PDF_NAME(AP)),
                    *const drawing = pdf_dict_get(ctx, looks, PDF_NAME(N));
     // Others may show the page with the pointer on it, or with other layers.
-    return isMask(ctx, annot) && pdf_dict_len(ctx, looks) == 1 && pdf_is_stream(ctx, drawing)
+    return kw_pdf_is_mask(ctx, annot) && pdf_dict_len(ctx, looks) == 1 && pdf_is_stream(ctx, drawing)
         && !pdf_dict_get(ctx, annot, PDF_NAME(OC)) && !pdf_dict_get(ctx, drawing, PDF_NAME(OC))
         && kw_only_hides(ctx, [=](fz_device *device) {
                pdf_processor *const processor = pdf_new_run_processor(

@@ -2,6 +2,7 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/fitz/two_shapes.h"
+#include "engine/mupdf/annot_borders.h"
 #include "engine/mupdf/color_profile.h"
 #include "engine/mupdf/lost_content.h"
 #include "engine/mupdf/stored_jpx.h"
@@ -10,7 +11,6 @@
 #include "engine/pdf/entries.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/plain_words.h"
-#include "engine/pdf/sign_records.h"
 
 #include <algorithm>
 #include <cmath>
@@ -50,8 +50,8 @@ std::string_view patternOf(std::string_view entries, std::string_view key, bool 
 struct Thing {
     pdf_obj *object, *resources; // those that it draws with
     const Kind *kind;
-    int page = -1;       // that it stands on by itself; 0: the document
-    bool unseen = false; // here
+    int page = -1;                // that it stands on by itself; 0: the document
+    const char *unseen = nullptr; // here or on paper: what that means for its words
     kw_pdf_drawn drawn = DRAWN_PAGE;
     kw_pdf_plainness what = IS_PLAIN;
     std::string rule = {};
@@ -86,7 +86,6 @@ private:
     std::vector<kw_pdf_stored_text> texts;
     std::vector<kw_pdf_words> words;
     std::vector<char> isRead;
-    std::vector<int> sheets; // annotations of a page that no printer gets
     size_t profiles = 0;
 
     pdf_obj *get(pdf_obj *object, const char *path) { return pdf_dict_getp(ctx, object, path); }
@@ -111,7 +110,7 @@ private:
     bool addStored(pdf_obj *content, kw_pdf_stored_text *text);
     void readHere(size_t drawing);
     void readDrawings();
-    void lookAtAnnot(int page, pdf_obj *annot, bool isTurned);
+    void lookAtAnnot(int page, int drawing, pdf_obj *annot, bool isTurned);
     void lookAtPage(int number);
     void spread();
 };
@@ -323,7 +322,7 @@ void Search::readDrawings()
                 || hasTwoShapes(things[size_t(thing)].object, false)))
             note(thing, IS_SEEN_OTHERWISE, "绘图内容会有遗漏或变化");
         if (words[i].paint && things[size_t(thing)].unseen)
-            note(thing, IS_SEEN_OTHERWISE, "其他程序会显示此处不显示的批注");
+            note(thing, IS_SEEN_OTHERWISE, things[size_t(thing)].unseen);
         for (const kw_pdf_asked &asked : words[i].asked)
             lookAtAsked(thing, asked);
     }
@@ -360,21 +359,30 @@ bool Search::isPlainPicture(pdf_obj *picture)
     const float from = pdf_array_get_real(ctx, decode, 0), to = pdf_array_get_real(ctx, decode, 1);
     if (pdf_to_bool(ctx, get(picture, "ImageMask")))
         return !decode || (from + to == 1 && from * to == 0);
-    int width = pdf_to_int(ctx, get(picture, "Width")), height = pdf_to_int(ctx, get(picture, "Height"));
-    const int stated[] = { width, height };
     const pdf_xref_entry *const place = pdf_get_xref_entry_no_null(ctx, pdf, pdf_to_num(ctx, picture));
-    if (is(packing, "DCTDecode") && last <= 0 && place->stm_ofs) // it knows its size itself
-        kw_with(ctx, pdf_open_raw_stream(ctx, picture), fz_drop_stream, [&](fz_stream *stream) {
-            kw_with(ctx, fz_new_buffer(ctx, head), fz_drop_buffer, [&](fz_buffer *bytes) {
+    const bool isPhoto = is(packing, "DCTDecode") || is(packing, "JPXDecode");
+    if (!isPhoto)
+        return get(picture, "ColorSpace") && get(picture, "BitsPerComponent");
+    kw_photo photo; // it knows its size and its colours itself
+    if (last <= 0 && place->stm_ofs)
+        photo = kw_with(ctx, pdf_open_raw_stream(ctx, picture), fz_drop_stream, [&](fz_stream *stream) {
+            return kw_with(ctx, fz_new_buffer(ctx, head), fz_drop_buffer, [&](fz_buffer *bytes) {
                 bytes->len = fz_read(ctx, stream, bytes->data, head);
-                kw_read_jpeg_size(ctx, bytes, &width, &height);
+                return kw_read_photo(ctx, bytes);
             });
         });
-    if (width != stated[0] || height != stated[1]
-        || (is(packing, "DCTDecode") && int64_t(width) * height > kw_most_whole_pixels))
-        return false;
-    return is(packing, "JPXDecode")
-        || (get(picture, "ColorSpace") && (is(packing, "DCTDecode") || get(picture, "BitsPerComponent")));
+    const int bits = pdf_dict_get_int(ctx, picture, PDF_NAME(BitsPerComponent));
+    const auto colours = [&] {
+        return kw_with(ctx, pdf_load_colorspace(ctx, get(picture, "ColorSpace")), fz_drop_colorspace,
+            [=](fz_colorspace *space) { return fz_colorspace_n(ctx, space); });
+    };
+    return !photo.colours
+        || (photo.width == pdf_to_int(ctx, get(picture, "Width"))
+            && photo.height == pdf_to_int(ctx, get(picture, "Height"))
+            && (is(packing, "JPXDecode")
+                    ? photo.colours < 4
+                    : (!bits || bits == 8) && int64_t(photo.width) * photo.height <= kw_most_whole_pixels
+                        && get(picture, "ColorSpace") && photo.colours == colours()));
 }
 
 // 8.6: profiles that make paper of ink, and inks that leave none, look otherwise to who passes them over.
@@ -536,18 +544,21 @@ bool isOnPaperAlone(fz_context *ctx, pdf_obj *annot)
         && !fz_is_empty_rect(pdf_dict_get_rect(ctx, annot, PDF_NAME(Rect)));
 }
 
-void Search::lookAtAnnot(int page, pdf_obj *annot, bool isTurned)
+// What is noted at the page's drawing, the first seal puts right (stated.h).
+void Search::lookAtAnnot(int page, int drawing, pdf_obj *annot, bool isTurned)
 {
     const int flags = pdf_dict_get_int(ctx, annot, PDF_NAME(F)),
               type = pdf_annot_type_from_string(ctx, pdf_dict_get_name(ctx, annot, PDF_NAME(Subtype)));
     const auto isOneOf = [=](std::initializer_list<int> types) {
         return std::find(types.begin(), types.end(), type) != types.end();
     };
-    pdf_obj *const looks = get(annot, "AP/N");
-    const bool isOne = pdf_is_stream(ctx, looks),
-               isMask = !(flags & PDF_ANNOT_IS_HIDDEN) && kw_pdf_only_hides(ctx, pdf, annot);
-    if (isMask)
-        note(page, IS_MASKED, "有内容在屏幕上或打印时被遮罩盖住");
+    pdf_obj *const looks = get(annot, "AP/N"),
+                   *const field = pdf_dict_get_inheritable(ctx, annot, PDF_NAME(FT));
+    const bool isOne = pdf_is_stream(ctx, looks), isMask = kw_pdf_is_mask(ctx, annot),
+               onlyHides = isMask && kw_pdf_only_hides(ctx, pdf, annot);
+    const char *const masked = "有内容在屏幕上或打印时被遮罩盖住";
+    if (isOnPaperAlone(ctx, annot) && onlyHides)
+        note(page, IS_MASKED, masked);
     else if (isOnPaperAlone(ctx, annot))
         note(page, IS_SEEN_OTHERWISE, "有只在打印时出现的批注");
     if ((flags & (PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW))
@@ -555,40 +566,42 @@ void Search::lookAtAnnot(int page, pdf_obj *annot, bool isTurned)
         return;
     if (pdf_obj *const layer = get(annot, "OC"))
         add(page, layer, "Layer");
-    const bool isField = pdf_dict_get_inheritable(ctx, annot, PDF_NAME(FT))
-        && pdf_dict_get_inheritable(ctx, annot, PDF_NAME(T)),
+    const int pushed = PDF_BTN_FIELD_IS_PUSHBUTTON,
+              odd = PDF_ANNOT_IS_NO_ZOOM | (isTurned ? PDF_ANNOT_IS_NO_ROTATE : 0);
+    const bool isField = field && pdf_dict_get_inheritable(ctx, annot, PDF_NAME(T)),
                isLeftOut = (flags & PDF_ANNOT_IS_INVISIBLE)
         || isOneOf({ PDF_ANNOT_LINK, PDF_ANNOT_POPUP, PDF_ANNOT_UNKNOWN })
         || (type == PDF_ANNOT_WIDGET && !isField),
-               // Notes and signs hide little; nor does what is drawn as if with a marker, or in thin lines.
-        hidesLittle = isOneOf({ PDF_ANNOT_TEXT, PDF_ANNOT_FILE_ATTACHMENT })
+               // Honest programs don't print the signs of notes, what is pushed, markers and thin lines.
+        saysLittle = isOneOf({ PDF_ANNOT_TEXT, PDF_ANNOT_FILE_ATTACHMENT }) || is(field, "Sig")
+        || pdf_to_int(ctx, pdf_dict_get_inheritable(ctx, annot, PDF_NAME(Ff))) & pushed
         || (!looks
             && (type == PDF_ANNOT_HIGHLIGHT
+                || (type == PDF_ANNOT_WIDGET && !pdf_dict_get_inheritable(ctx, annot, PDF_NAME(V)))
                 || (isOneOf({ PDF_ANNOT_SQUARE, PDF_ANNOT_CIRCLE, PDF_ANNOT_INK }) && !get(annot, "IC")
                     && !get(annot, "BS"))));
-    if ((flags & PDF_ANNOT_IS_NO_ROTATE) && isTurned && !isLeftOut && type != PDF_ANNOT_TEXT)
-        note(page, IS_SEEN_OTHERWISE, "有不随页面旋转的批注");
+    if (flags & odd && !isLeftOut && type != PDF_ANNOT_TEXT)
+        note(drawing, IS_SEEN_OTHERWISE, "有不随页面缩放或旋转的批注");
     if (looks && !isOne && type != PDF_ANNOT_WIDGET && !isLeftOut
         && !pdf_is_stream(ctx, pdf_dict_get(ctx, looks, get(annot, "AS")))) // 12.5.5: MuPDF invents some
-        note(page, IS_SEEN_OTHERWISE, "有外观不明的批注");
-    pdf_obj *const colour = get(annot, "C");
-    const float width = std::max(
-                    pdf_array_get_real(ctx, get(annot, "Border"), 2), pdf_to_real(ctx, get(annot, "BS/W"))),
-                widest = 3, light = 0.8f;
-    float darkest = pdf_array_len(ctx, colour) ? 1 : 0;
-    for (int i = 0; i < pdf_array_len(ctx, colour); ++i)
-        darkest = std::min(darkest, pdf_array_get_real(ctx, colour, i));
-    if (type == PDF_ANNOT_LINK && (width > widest || (width > 0 && darkest > light)))
-        note(page, IS_SEEN_OTHERWISE, "有遮住文字、却不打印的链接边框");
-    if (!(flags & PDF_ANNOT_IS_PRINT) && !isMask && !isLeftOut && !hidesLittle && pdf_to_num(ctx, annot))
-        sheets.push_back(pdf_to_num(ctx, annot));
+        note(drawing, IS_SEEN_OTHERWISE, "有外观不明的批注");
+    if (type == PDF_ANNOT_LINK && !(flags & PDF_ANNOT_IS_PRINT) && kw_pdf_says_something(ctx, annot))
+        note(drawing, IS_SEEN_OTHERWISE, "有不打印的链接边框");
+    const bool isOnScreen = !(flags & PDF_ANNOT_IS_PRINT) && !saysLittle;
+    const char *const unseen = isLeftOut ? "其他程序会显示此处不显示的批注"
+        : isOnScreen && !isMask          ? "有屏幕上显示、却不打印的批注"
+                                         : nullptr;
+    if (isOnScreen && !isLeftOut && onlyHides)
+        note(page, IS_MASKED, masked);
+    else if (isOnScreen && !isLeftOut && (!looks || isMask)) // who masks a place is asked
+        note(isMask ? page : drawing, IS_SEEN_OTHERWISE, "有屏幕上显示、却不打印的批注");
     for (int i = 0; i < (isOne ? 1 : pdf_dict_len(ctx, looks)); ++i) { // else one for each state
-        pdf_obj *const drawing = isOne ? looks : pdf_dict_get_val(ctx, looks, i);
-        if (!pdf_is_stream(ctx, drawing))
+        pdf_obj *const form = isOne ? looks : pdf_dict_get_val(ctx, looks, i);
+        if (!pdf_is_stream(ctx, form))
             continue;
-        Thing &thing = things[size_t(add(isLeftOut ? page : -1, drawing, "Form"))];
+        Thing &thing = things[size_t(add(isLeftOut ? page : -1, form, "Form"))];
         thing.page = isLeftOut ? thing.page : things[size_t(page)].page;
-        thing.unseen = isLeftOut;
+        thing.unseen = unseen ? unseen : thing.unseen;
     }
 }
 
@@ -603,11 +616,8 @@ void Search::lookAtPage(int number)
     const int turn = pdf_to_int(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(Rotate)));
     if (turn % 90) // 7.7.3.3
         note(around, IS_SEEN_OTHERWISE, "页面的旋转角度不符合标准");
-    sheets.clear();
     for (int i = 0; i < pdf_array_len(ctx, annots); ++i)
-        lookAtAnnot(around, pdf_array_get(ctx, annots, i), turn != 0);
-    if (!sheets.empty() && kw_pdf_is_covered_by(ctx, pdf, number, sheets))
-        note(around, IS_SEEN_OTHERWISE, "有遮住文字、却不打印的批注");
+        lookAtAnnot(around, drawing, pdf_array_get(ctx, annots, i), turn != 0);
 }
 
 void Search::lookAtAll(int first, int last, kw_pdf_oddities *found)
@@ -629,9 +639,8 @@ void Search::lookAtAll(int first, int last, kw_pdf_oddities *found)
 
 // ---- the list ----
 
-#define BLENDS                                                                                               \
-    "/Normal/Compatible/Multiply/Screen/Overlay/Darken/Lighten/ColorDodge/ColorBurn/HardLight/SoftLight/"    \
-    "Difference/Exclusion/Hue/Saturation/Color/Luminosity/"
+// 11.3.5: all others look otherwise where colours are mixed as inks.
+#define BLENDS "/Normal/Compatible/Multiply/Darken/"
 
 const Kind kinds[] = {
     // 7.3.8
@@ -657,7 +666,7 @@ const Kind kinds[] = {
         "~G:- ~RGB:- ~CMYK:- ~I:- *:*" },
     // 8.4.5, 11.6.5.2 and 11.6.6
     { "State", "图形状态",
-        "Type:* Name:* LW:n ~LC:=02 LJ:n ML:n D:[[0n],n] RI:* FL:n SM:n SA:* CA:n ca:n AIS:b "
+        "Type:* Name:* LW:n ~LC:=02 LJ:n ML:n D:[[0n],n] RI:* ~FL:=0123456789 SM:n SA:* CA:n ca:n AIS:b "
         "TK:* "
         "~BM:" BLENDS "|[*" BLENDS "] "
         "SMask:/None/|Mask TR:/Identity/ TR2:/Identity/Default/ ~OP:0 ~op:0 OPM:n "
@@ -678,7 +687,7 @@ const Kind kinds[] = {
     // 8.9.5 and 8.6
     { "Image", "图片",
         "Type:* Subtype:/Image/ Width!:i Height!:i ColorSpace:Colour BitsPerComponent:=1248@ Intent:* "
-        "ImageMask:0 Mask:[*n]|Stencil Decode:[*n] Interpolate:* SMask:Softmask SMaskInData:n Name:* "
+        "ImageMask:0 Mask:[*i]|Stencil Decode:[*n] Interpolate:* SMask:Softmask ~SMaskInData:=0 Name:* "
         "StructParent:* ID:* Metadata:* OC:Layer AF:* Measure:* PtData:*",
         -1, &Search::isPlainPicture },
     { "Stencil", "图片",

@@ -153,6 +153,7 @@ private:
         bool is_light = true;              // so are they, and hide what lies below; nobody knows those around
     };
     static const int most = 33;
+    static constexpr double thin = 0.12; // a pixel of most printers
 
     const char *at, *const end;
     kw_pdf_drawn kind;
@@ -162,7 +163,7 @@ private:
         char kind;
         double value;
     } operands[most];
-    int count = 0, unknown = 0, lines = 0;                  // `unknown`: words may be
+    int count = 0, unknown = 0;                             // `unknown`: words may be
     bool isLong = false;                                    // some number was
     bool in_text = false, path = false, clip = false;       // the path waits for being painted
     bool is_point = false, is_dot = false;                  // what was begun last, and some part of the path
@@ -171,6 +172,13 @@ private:
     std::string_view name, tag;                             // the latest, and that of the first operand
     State now;
     std::vector<State> saved;
+    struct Line {
+        double x, y, to_x, to_y;
+    };
+    std::vector<Line> lines;                  // of the path
+    size_t piece = 0;                         // where its last piece begins there
+    std::vector<Line> slim;                   // of its pieces that cover little
+    std::unordered_map<int64_t, double> hair; // how long it is in each part of the page
 
     // ---- operands (7.2 and 7.3) ----
 
@@ -333,6 +341,44 @@ private:
             result.fault = outside; // 9.6.4
     }
 
+    // Others give a pixel to what has none, or hardly any. Where much of it lies, they show something else.
+    bool isDense(const std::vector<Line> &added)
+    {
+        const double side = 8, most = 130, farthest = 1e4; // points
+        bool dense = false;
+        for (const Line &line : added) {
+            const double across = line.to_x - line.x, down = line.to_y - line.y,
+                         length = std::min(std::hypot(across, down), farthest);
+            for (double at = 0; at < length && !dense; at += side) {
+                const double part = (at + side / 2) / length;
+                dense = (hair[int64_t((line.x + across * part) / side) << 32
+                             ^ int64_t((line.y + down * part) / side)]
+                            += std::min(side, length - at))
+                    > most;
+            }
+        }
+        return dense;
+    }
+    void goOn(double x, double y)
+    {
+        const Matrix &m = now.matrix;
+        const double u = x * m.a + y * m.c + m.e, v = x * m.b + y * m.d + m.f;
+        const bool begins = lines.size() == piece;
+        lines.push_back({ begins ? u : lines.back().to_x, begins ? v : lines.back().to_y, u, v });
+    }
+    void endPiece()
+    {
+        double area = 0, length = 0; // twice
+        for (size_t i = piece; i < lines.size(); ++i) {
+            const Line &line = lines[i], &first = lines[piece];
+            area += (line.x - first.x) * (line.to_y - first.y) - (line.y - first.y) * (line.to_x - first.x);
+            length += std::hypot(line.to_x - line.x, line.to_y - line.y);
+        }
+        if (std::fabs(area) < thin * length)
+            slim.insert(slim.end(), lines.begin() + long(piece), lines.end());
+        piece = lines.size();
+    }
+
     // Of a colour that is set for lines, or for all else.
     bool setColour(const Operator &found, bool isLine)
     {
@@ -373,8 +419,6 @@ private:
             || ((path || clip) && !isPath && found.part > Colours) || (found.part == InPath && !path)
             || ((found.part == InText || found.part == EndsText) && !in_text))
             return wrongPlace;
-        const int many = 1000, hides = 50;
-        const double thin = 0.05;
         const Matrix m = now.matrix;
         const double scale = std::max(std::fabs(m.a) + std::fabs(m.c), std::fabs(m.b) + std::fabs(m.d));
         if (found.list)
@@ -394,7 +438,14 @@ private:
             path = true;
             is_dot = is_dot || (is_point && key == keyOf("h"));
             is_point = key == keyOf("m");
-            lines += (now.width == 0) + hides * (now.is_light && now.width < thin);
+            if (found.part == BeginsPath)
+                endPiece();
+            for (int i = 0; i + 1 < count && key != keyOf("re"); i += 2)
+                goOn(operands[i].value, operands[i + 1].value);
+            if (key == keyOf("re"))
+                for (const int corner : { 0, 1, 3, 2, 0 })
+                    goOn(operands[0].value + (corner & 1 ? operands[2].value : 0),
+                        operands[1].value + (corner & 2 ? operands[3].value : 0));
             for (int i = 0; i + 1 < count; i += 2) // of a rectangle also its size
                 reach(operands[i].value, operands[i + 1].value);
             return nullptr;
@@ -407,8 +458,14 @@ private:
                        isDot = now.is_round && strchr("SsBb", first) // 8.5.3.2: MuPDF leaves it out
                 && (is_dot || (is_point && strchr("sb", first)));
             path = clip = is_point = is_dot = false;
-            lines = strchr("nfF", char(key)) || key >> 8 == 'f' ? 0 : lines;
-            return isClip || isDot ? wrongPlace : lines > many ? hairs : nullptr;
+            endPiece();
+            const bool isHair = now.width == 0 || (now.is_light && now.width < thin),
+                       isOdd = strchr("fF", first) ? isDense(slim)
+                                                   : strchr("SsBb", first) && isHair && isDense(lines);
+            lines.clear();
+            slim.clear();
+            piece = 0;
+            return isClip || isDot ? wrongPlace : isOdd ? hairs : nullptr;
         }
         case InText:
             if (count == 2 || count == 6)
@@ -455,6 +512,8 @@ private:
         case keyOf("J"):
             now.is_round = by(0) == 1;
             break;
+        case keyOf("i"): // 10.7.2: others make corners of curves
+            return by(0) > 9 ? wrongOperands : nullptr;
         case keyOf("d"): // 8.4.3.6
             return least < 0 || largest == 0 ? wrongOperands : nullptr;
         case keyOf("Tf"):
@@ -503,6 +562,9 @@ private:
             if (!skipBlanks() || readOperand() == Fault)
                 return wrongPicture;
             isMask = isMask || ((key == "IM" || key == "ImageMask") && at[-1] == 'e' && at[-2] == 'u');
+            if ((key == "F" || key == "Filter") && name != "CCF" && name != "CCITTFaxDecode" && name != "DCT"
+                && name != "DCTDecode") // nobody looks whether all of it is there
+                return wrongPicture;
             isTurned = isTurned || ((key == "D" || key == "Decode") && (least != 0 || largest != 1));
         }
         if (readWord() != "ID" || (isMask ? isTurned : kind == DRAWN_STENCIL))

@@ -300,6 +300,17 @@ TEST_F(MakeOfd, KeepsInformationOutlineAndAttachments)
     }
 }
 
+// By which other programs choose who stands in for the letters that the font lacks.
+TEST_F(MakeOfd, TellsTheStyleOfItsFonts)
+{
+    for (const char *style : { "Bold", "Oblique" }) {
+        open(convert(pdfFile({ "BT/F 20 Tf 9 50 Td(ab)Tj ET" },
+            std::string("/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica-") + style
+                + ">>>>>>")));
+        EXPECT_STREQ(ops->font_get_style(doc, ops->font_get_font(doc)), *style == 'B' ? "Bold" : "Italic");
+    }
+}
+
 TEST_F(MakeOfd, FindsWordsWithLigatures)
 {
     const std::string back = testFolder() + "/back.pdf";
@@ -466,6 +477,44 @@ TEST_F(MakeOfd, MakesPicturesOfGroupsNoLargerThanTheirClips)
         &height);
     EXPECT_NEAR(width, 48 * 25.4 / 72, 1);
     EXPECT_NEAR(height, 48 * 25.4 / 72, 1);
+}
+
+// Maps clip each country to the same circle anew, and never end these clips: a page became 400 MB, which
+// nobody could read.
+TEST_F(MakeOfd, WritesAClipOnceHoweverOftenItIsSet)
+{
+    std::string shape = "20 20 m ", drawing;
+    for (int i = 0; i < 120; ++i)
+        shape += std::to_string(20 + i % 60) + " " + std::to_string(20 + i / 2) + " l ";
+    for (int i = 0; i < 100; ++i)
+        drawing += shape + "W n 1 0 0 rg " + std::to_string(i) + " 20 50 50 re f ";
+    const std::string pdf = pdfFile({ drawing });
+    EXPECT_LT(difference(squares(pdf, 1), squares(convert(pdf), 1)), 16);
+    size_t written = 0;
+    const TestContext ctx;
+    fz_archive *package = fz_open_archive(ctx, target.c_str());
+    for (const char *part : { "Content.xml", "PageRes.xml" })
+        written += textOf(
+            ctx, fz_read_archive_entry(ctx, package, ("Doc_0/Pages/Page_0/" + std::string(part)).c_str()))
+                       .size();
+    fz_drop_archive(ctx, package);
+    EXPECT_LT(written, 3 * drawing.size());
+}
+
+// Screen makes what lies below lighter, and nothing lies below in a group of its own.
+TEST_F(MakeOfd, BlendsWithinAGroupAlone)
+{
+    for (const std::string isolated : { "true", "false" }) {
+        std::string bytes = readFile(pdfFile({ "1 1 0 rg 0 0 200 100 re f /S Do 0 0 1 rg 9 9 20 20 re f" }));
+        bytes.replace(bytes.find("/S 8 0 R"), 8, "/S 40 0 R");
+        bytes.insert(bytes.find("trailer"),
+            object(40,
+                stream("/Type/XObject/Subtype/Form/BBox[0 0 200 100]/Group<</S/Transparency/I " + isolated
+                        + ">>/Resources<</ExtGState<</S<</BM/Screen>>>>>>",
+                    "1 0 0 rg 0 0 60 100 re f /S gs 0 0 1 rg 20 20 160 48 re f")));
+        const std::string pdf = writeFile("group.pdf", bytes);
+        EXPECT_LT(difference(squares(pdf, 1), squares(convert(pdf), 1)), 16) << isolated;
+    }
 }
 
 // Programs give photos another height than they have.
@@ -938,6 +987,28 @@ TEST_F(MakeOfd, KeepsTheBytesOfJpeg2000)
         found |= textOf(ctx, fz_read_archive_entry(ctx, zip, fz_list_archive_entry(ctx, zip, i))) == picture;
     fz_drop_archive(ctx, zip);
     EXPECT_TRUE(found);
+}
+
+// Which a PDF document has to ask for. Who shows the picture again finds it decoded.
+TEST_F(MakeOfd, LeavesOutTheOpacityOfJpeg2000)
+{
+    const std::string digits = // red that nobody sees
+        "0000000c6a5020200d0a870a00000014667479706a703220000000006a7032200000002d6a70326800000016696864720000"
+        "00"
+        "01000000010004070700000000000f636f6c7201000000000010000000726a703263ff4fff51003200000000000100000001"
+        "00"
+        "00000000000000000000010000000100000000000000000004070101070101070101070101ff52000c000000010000040400"
+        "01"
+        "ff5c00044040ff90000a00000000001e0001ff93cfb40400df800807df800807df800807ffd9";
+    std::string picture;
+    for (size_t i = 0; i < digits.size(); i += 2)
+        picture += char(std::stoi(digits.substr(i, 2), nullptr, 16));
+    std::string bytes = readFile(pdfFile({ "100 0 0 100 0 0 cm /J Do 1 0 0 1 1 0 cm /J Do" }));
+    bytes.replace(bytes.find("/XObject<<"), 10, "/XObject<</J 50 0 R");
+    bytes.insert(bytes.find("trailer"),
+        object(50, stream("/Type/XObject/Subtype/Image/Width 1/Height 1/Filter/JPXDecode", picture)));
+    const std::string pdf = writeFile("opacity.pdf", bytes);
+    EXPECT_LT(difference(squares(pdf, 1), squares(convert(pdf), 1)), 16);
 }
 
 TEST_F(MakeOfd, GivesItsPagesToAnOpenPackage)

@@ -140,6 +140,14 @@ TEST(Plain, PagesStandBelowOurSeals)
                     pdfStream("/Subtype/Image/ColorSpace/DeviceGray/BitsPerComponent 8/Width 8/Height "
                               "8/Filter/DCTDecode",
                         jpeg) } }) },
+        { "a gray photo that calls itself a coloured one",
+            pageWith("/XObject<</I 5 0 R>>", show,
+                { { 5,
+                    pdfStream("/Subtype/Image/ColorSpace/DeviceRGB/BitsPerComponent 8/Width 8/Height "
+                              "16/Filter/DCTDecode",
+                        jpeg) } }) },
+        { "a packed picture within the drawing",
+            pageWith("", "220 0 0 222 0 620 cm BI /W 2/H 1/BPC 8/CS/G/F/AHx ID 10(1> EI") },
         { "a broken profile",
             pageWith("/ColorSpace<</C[/ICCBased 5 0 R]>>", "/C cs 0 sc" + box,
                 { { 5, pdfStream("/N 1/Alternate/DeviceGray", "9") } }) },
@@ -150,6 +158,10 @@ TEST(Plain, PagesStandBelowOurSeals)
         { "white that lets the ink below through",
             pageWith(
                 "/ExtGState<</G<</op true/OPM 1>>>>", "0 g" + box + "/G gs 0 0 0 0 k 20 640 99 99 re f") },
+        { "colours that are mixed as inks elsewhere",
+            pageWith("/ExtGState<</G<</BM/Screen>>>>", "0 g" + box + "/G gs .5 g 20 640 99 99 re f") },
+        { "curves that have corners elsewhere",
+            pageWith("", "100 i 20 640 m 20 840 200 840 200 640 c 200 600 20 600 20 640 c f") },
         { "unseen letters that are drawings",
             pageWith("/Font<</F 5 0 R>>", "3 Tr BT /F 20 Tf 9 640 Td (a) Tj ET",
                 { { 5, letters + "/Resources<<>>>>" }, { 6, pdfStream("", "9 0 d0 0 0 9 9 re f") } }) },
@@ -256,6 +268,34 @@ TEST(Plain, PagesStandBelowOurSeals)
     }
 }
 
+// What readers make up for themselves when there is too little, or it is packed by no letter.
+TEST(Plain, PicturesHaveAllTheirSamples)
+{
+    TestProvider provider;
+    const std::string rows = "/Filter/FlateDecode/DecodeParms<</Columns 2/Predictor ";
+    const struct {
+        std::string entries, samples;
+        bool stays;
+    } cases[] = { { "", std::string(4, '\x10'), true }, { "", std::string(3, '\x10'), false },
+        { "/Filter/FlateDecode", packed("\x10\x10\x10\x10\n"), true },
+        { "/Filter/FlateDecode", packed("\x10\x10\x10"), false },
+        { rows + "15>>", packed("\1\x10\x10\2\x10\x10"), true },
+        { rows + "15>>", packed("\1\x10\x10\5\x10\x10"), false },
+        { rows + "9>>", packed("\1\x10\x10\1\x10\x10"), false },
+        { "/Filter/ASCII85Decode", "&-)\\1x~>", false } };
+    for (const auto &each : cases) {
+        const std::string picture = pdfStream(
+            "/Subtype/Image/Width 2/Height 2/BitsPerComponent 8/ColorSpace/DeviceGray" + each.entries,
+            each.samples);
+        Signed document(pageWith("/XObject<</I 5 0 R>>", show, { { 5, picture } }));
+        const std::string before = looksOf(document);
+        ASSERT_EQ(document.sign(provider), KWPW_OK) << each.entries << document.message();
+        const std::string sealed = document.save("sealed.pdf");
+        EXPECT_EQ(pdfObject(readFile(sealed), 5) == "\n" + picture + "\n", each.stays) << each.entries;
+        EXPECT_LE(difference(looksOf(Signed(sealed)), before), 0) << each.entries;
+    }
+}
+
 TEST(Plain, ShowsByItselfWhatPagesShow)
 {
     TestProvider provider;
@@ -276,18 +316,53 @@ TEST(Plain, ShowsByItselfWhatPagesShow)
 
 TEST(Plain, AnnotationsShowTheSameOnPaper)
 {
-    const std::string stamp = "/Subtype/Stamp/F 4/AP<</N 6 0 R>>";
-    const std::pair<std::string, int> cases[] = { { "/Subtype/Link/Border[0 0 1]/C[1 0 0]", 0 },
-        { "/Subtype/Link/Border[0 0 1]/C[1 1 1]", 1 }, { "/Subtype/Link/BS<</W 80>>", 1 }, { stamp, 0 },
-        { "/Subtype/Stamp/F 20/AP<</N 6 0 R>>", 1 }, { "/Subtype/Stamp/F 4/AP<</N<</On 6 0 R>>>>", 1 },
-        { "/Subtype/Stamp/F 4/AS/On/AP<</N<</On 6 0 R>>>>", 0 } };
-    for (const auto &[entries, page] : cases) {
-        Signed document(pageWith("", "0 g" + box,
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const std::string looks = "/AP<</N 6 0 R>>", states = "/AP<</N<</On 6 0 R>>>>",
+                      field = "/Subtype/Widget/T(a)/FT";
+    const std::string cases[] = { "/Subtype/Link/Border[0 0 1]/C[1 0 0]",
+        // The first seal puts these right.
+        "/Subtype/Link/Border[0 0 1]/C[1 1 1]", "/Subtype/Link/BS<</W 80>>", "/Subtype/Stamp" + looks,
+        "/Subtype/FileAttachment/F 4" + looks, "/Subtype/FreeText/DA(/Helv 99 Tf 0 g)/Contents(9)",
+        "/Subtype/Stamp/F 28" + looks, "/Subtype/Stamp/F 4/Name/Draft" + states,
+        "/Subtype/Stamp/F 4/AS/On" + states, field + "/Btn" + states, field + "/Btn/F 4/AS/Off" + states,
+        field + "/Btn/F 4/V/Yes/AS/Yes" + states, field + "/Btn/Ff 65536" + looks,
+        field + "/Tx/V(9)/DA(/Helv 99 Tf 0 g)", field + "/Sig" + looks };
+    for (const std::string &entries : cases) {
+        Signed document(pageWith("", "0 g 0 620 220 9 re f",
             { { 5, "<</Type/Annot/Rect[9 640 99 740]" + entries + ">>" },
-                { 6, pdfStream("/Subtype/Form/BBox[0 0 9 9]", "0 g 0 0 9 9 re f") } },
+                { 6, pdfStream("/Subtype/Form/BBox[0 0 9 9]", "0 g 0 0 9 7 re f") } },
             "/Rotate 90/Annots[5 0 R]"));
-        EXPECT_EQ(kwpw_find_two_faced_page(document), page) << entries;
+        const std::string before = looksOf(document);
+        EXPECT_EQ(kwpw_find_two_faced_page(document), 0) << entries;
+        ASSERT_EQ(document.sign(provider), KWPW_OK) << entries << document.message();
+        EXPECT_EQ(document.verify(provider), "0") << entries;
+        Signed sealed(document.save("sealed.pdf"));
+        EXPECT_LE(difference(looksOf(sealed), before), 9) << entries;
+        const bool isForClicks = entries == cases[0];
+        EXPECT_LE(isForClicks ? 0 : difference(looksOf(sealed, true), before), 9) << entries;
     }
+}
+
+// Others give a pixel to what is hardly there.
+TEST(Plain, LittleIsDrawnWhereNothingHasAWidth)
+{
+    const auto rows = [](float apart, const std::string &row) {
+        std::string all;
+        for (int i = 0; i < 40; ++i)
+            all += " 1 0 0 1 0 " + std::to_string(apart) + " cm " + row;
+        return all;
+    };
+    const std::pair<std::string, bool> cases[] = {
+        { rows(0.3f, "0 0 99 .01 re f"), false },
+        { rows(5, "0 0 99 .01 re f"), true },
+        { rows(0.3f, "0 0 m 99 50 l 99 50.01 l f n"), false },
+        { rows(0.3f, "0 0 99 1 re f"), true },
+        { "1 G .01 w" + rows(0.3f, "0 0 m 99 0 l S 9 9 m n"), false },
+        { ".01 w" + rows(0.3f, "0 0 m 99 0 l S"), true },
+    };
+    for (const auto &[drawing, plain] : cases)
+        EXPECT_EQ(countOdd(pageWith("", drawing)).first, !plain) << drawing.substr(0, 60);
 }
 
 // Slips of honest programs, and what readers take in several ways.
