@@ -86,7 +86,11 @@ stSignVerifyInfo KWDocSignatureManager::checkNow(kwpw_sign *signature, const stO
         return report;
     const kwpw_ops *engine = kwEngine();
     const auto text = [&](auto get) { return QString::fromUtf8(get(handle(), signature)); };
-    const kwpw_result result = engine->verify_signature(handle(), provider.oesEntries, signature, online);
+    // Masks only hide, though they change parts of the package.
+    kwpw_result result = m_document->isJudgedBelowMasks() ? engine->verdict_below_masks(handle(), signature)
+                                                          : KWPW_TRY_LATER;
+    if (result == KWPW_TRY_LATER)
+        result = engine->verify_signature(handle(), provider.oesEntries, signature, online);
     report.status = statusOf(result);
     report.isUnconfirmed = result == KWPW_UNKNOWN_SIGNER;
     report.message = text(engine->sign_get_verdict);

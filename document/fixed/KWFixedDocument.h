@@ -22,6 +22,7 @@ public:
     void judgeSeals(); // before pages are drawn for others: a wrong seal leaves the program struck out
     // As contentChanged(), for masks of this program, which judgeSeals() has to precede: they only hide.
     void masksAdded();
+    bool isJudgedBelowMasks() const { return m_judgedChanges == m_changes && m_maskedChanges == m_changes; }
 
     bool openLocalFile(const QString &path) override;
     void changeDocStatus(bool modified) override;
@@ -196,6 +197,7 @@ private:
     std::mutex m_boxLock;                                      // pages are drawn on any thread
     std::map<std::pair<int, int>, QRect> m_knownBoxes;         // by page and kind
     std::atomic<int> m_judgedChanges{ 0 };                     // m_changes when the seals were last judged
+    std::atomic<int> m_maskedChanges{ -2 };                    // the same, when nothing but masks came since
     QVector<int> m_backgroundTemplates, m_foregroundTemplates; // as last counted
     QString m_password;                                        // permission password
     bool m_passwordAccepted = false;

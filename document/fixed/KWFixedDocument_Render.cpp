@@ -161,7 +161,7 @@ void KWFixedDocument::masksAdded()
     const bool isJudged = m_judgedChanges == m_changes;
     contentChanged();
     if (isJudged)
-        m_judgedChanges = m_changes.load();
+        m_judgedChanges = m_maskedChanges = m_changes.load();
 }
 
 QImage KWFixedDocument::printPage(int page, const KWPrintPageParams &params)

@@ -9,6 +9,8 @@
 #include <cstring>
 #include <ft2build.h>
 #include <map>
+#include <set>
+#include <string_view>
 #include FT_FREETYPE_H
 
 namespace {
@@ -34,13 +36,28 @@ std::string utf8(const std::u32string &text)
     return all;
 }
 
+// How deep a file is that lies in another one.
+const int deepest = 3;
+
 struct Search {
-    const kw_secrets *secrets = nullptr;
     std::map<char32_t, std::vector<const std::u32string *>> begins; // by their first letters
     std::u32string text;
+    std::vector<bool> opens; // for each letter there, whether a blank or a sign stands before it
+    bool isApart = true;
+    bool forPeople = false; // then also what may stand elsewhere by chance, as whole words
+    bool isFound = false;
+    int depth = 0;
     std::map<unsigned, char32_t> letters; // of a font, by their numbers
 
-    void add(int code) { kw_add_letters(&text, code); }
+    void add(int code)
+    {
+        const size_t before = text.size();
+        kw_add_letters(&text, code);
+        opens.resize(text.size());
+        if (text.size() > before)
+            opens[before] = isApart;
+        isApart = text.size() == before;
+    }
     void addUtf8(const char *from, const char *end)
     {
         while (from < end) {
@@ -56,20 +73,61 @@ struct Search {
             if (found == begins.end())
                 continue;
             for (const std::u32string *secret : found->second)
-                if (!text.compare(at, secret->size(), *secret))
+                if (!text.compare(at, secret->size(), *secret)
+                    && (secret->size() >= leastOf(*secret)
+                        || (forPeople && opens[at] && endsWord(at + secret->size()))))
                     return true;
         }
         return false;
     }
+    bool endsWord(size_t at) const { return at == text.size() || opens[at]; }
 };
 
 // What was collected, which goes.
 void check(fz_context *ctx, Search *search)
 {
-    const bool found = search->has();
+    search->isFound = search->has();
     search->text.clear();
-    if (found)
-        ofd_throw(ctx, OFD_ERROR_DAMAGED, "副本中仍能找到被遮罩盖住的内容，因此没有生成");
+    search->opens.clear();
+    search->isApart = true;
+    if (search->isFound)
+        ofd_throw(ctx, OFD_ERROR_DAMAGED,
+            search->depth ? "附件中有被遮罩盖住的内容，因此没有生成副本。请先从文档中删除该附件"
+                          : "副本中仍能找到被遮罩盖住的内容，因此没有生成");
+}
+
+// The same of what people read.
+void checkWords(fz_context *ctx, Search *search)
+{
+    search->forPeople = true;
+    fz_try(ctx) check(ctx, search);
+    fz_always(ctx) search->forPeople = false;
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void checkFile(fz_context *ctx, fz_stream *file, Search *search);
+
+// One that lies in another: who cannot read it finds nothing there.
+void checkAttached(fz_context *ctx, fz_buffer *bytes, Search *search)
+{
+    if (search->depth == deepest)
+        return;
+    ++search->depth;
+    fz_try(ctx) kw_with(ctx, fz_open_buffer(ctx, bytes), fz_drop_stream,
+        [=](fz_stream *file) { checkFile(ctx, file, search); });
+    fz_always(ctx)-- search->depth;
+    fz_catch(ctx)
+    {
+        if (search->isFound || fz_caught(ctx) == FZ_ERROR_ABORT || fz_caught(ctx) == FZ_ERROR_MEMORY)
+            fz_rethrow(ctx);
+        search->text.clear();
+        search->opens.clear();
+    }
+}
+
+bool isFile(const fz_buffer *bytes)
+{
+    return bytes->len > 4 && (!memcmp(bytes->data, "%PDF", 4) || !memcmp(bytes->data, "PK\3\4", 4));
 }
 
 // ---- fonts ----
@@ -102,20 +160,42 @@ void checkFont(fz_context *ctx, fz_buffer *file, Search *search)
 
 // ---- PDF ----
 
-void checkStrings(fz_context *ctx, pdf_obj *object, Search *search, int depth = 0)
+// Those of the format itself are no secrets.
+void checkName(fz_context *ctx, pdf_obj *name, Search *search)
 {
-    const int deepest = 64;
+    if (name < PDF_LIMIT)
+        return;
+    const char *const text = pdf_to_name(ctx, name);
+    search->addUtf8(text, text + strlen(text));
+    check(ctx, search);
+}
+
+bool isForPeople(const char *key)
+{
+    static const std::set<std::string_view> keys = { "Title", "Author", "Subject", "Keywords", "Contents",
+        "T", "TU", "V", "Subj", "Alt", "ActualText", "E", "Desc", "F", "UF" };
+    return keys.count(key);
+}
+
+void checkStrings(fz_context *ctx, pdf_obj *object, Search *search, const char *key = "", int depth = 0)
+{
+    const int most = 64;
+    if (pdf_is_name(ctx, object))
+        return checkName(ctx, object, search);
     if (pdf_is_string(ctx, object)) {
         const char *const text = pdf_to_text_string(ctx, object);
         search->addUtf8(text, text + strlen(text));
-        return check(ctx, search);
+        return isForPeople(key) ? checkWords(ctx, search) : check(ctx, search);
     }
-    if (pdf_is_indirect(ctx, object) || depth == deepest)
+    if (pdf_is_indirect(ctx, object) || depth == most)
         return;
     for (int i = 0; i < pdf_array_len(ctx, object); ++i)
-        checkStrings(ctx, pdf_array_get(ctx, object, i), search, depth + 1);
-    for (int i = 0; i < pdf_dict_len(ctx, object); ++i)
-        checkStrings(ctx, pdf_dict_get_val(ctx, object, i), search, depth + 1);
+        checkStrings(ctx, pdf_array_get(ctx, object, i), search, key, depth + 1);
+    for (int i = 0; i < pdf_dict_len(ctx, object); ++i) {
+        pdf_obj *const name = pdf_dict_get_key(ctx, object, i);
+        checkName(ctx, name, search);
+        checkStrings(ctx, pdf_dict_get_val(ctx, object, i), search, pdf_to_name(ctx, name), depth + 1);
+    }
 }
 
 void checkStream(fz_context *ctx, pdf_document *pdf, int number, pdf_obj *object, Search *search)
@@ -126,6 +206,8 @@ void checkStream(fz_context *ctx, pdf_document *pdf, int number, pdf_obj *object
         fz_drop_buffer, [=](fz_buffer *bytes) {
             const char *const from = reinterpret_cast<char *>(bytes->data);
             const size_t head = 64 << 10; // of a photo, where others write
+            if (isFile(bytes))
+                return checkAttached(ctx, bytes, search);
             search->addUtf8(from, from + (picture ? std::min(bytes->len, head) : bytes->len));
             check(ctx, search);
             if (bytes->len > 4 && (!memcmp(from, "\0\1\0\0", 4) || !memcmp(from, "OTTO", 4)))
@@ -144,7 +226,7 @@ void checkPage(fz_context *ctx, fz_document *file, int page, Search *search)
         for (const kw_letter &letter : letters->all)
             search->add(letter.code);
     });
-    check(ctx, search);
+    checkWords(ctx, search);
 }
 
 void checkPdf(fz_context *ctx, fz_stream *file, Search *search)
@@ -169,6 +251,24 @@ void checkPdf(fz_context *ctx, fz_stream *file, Search *search)
 
 // ---- packages and texts ----
 
+// Of one element, unless it names a part of the package.
+void checkWordsOf(fz_context *ctx, std::string_view text, Search *search)
+{
+    if (text.find_first_of("./") != text.npos)
+        return;
+    std::u32string *const before = new std::u32string;
+    before->swap(search->text);
+    search->addUtf8(text.data(), text.data() + text.size());
+    fz_try(ctx) checkWords(ctx, search);
+    fz_always(ctx)
+    {
+        search->text.swap(*before);
+        search->opens.resize(search->text.size());
+        delete before;
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 // Letters may stand apart, each with its own tags: once without these, once with them.
 void checkText(fz_context *ctx, const fz_buffer *bytes, Search *search)
 {
@@ -176,6 +276,7 @@ void checkText(fz_context *ctx, const fz_buffer *bytes, Search *search)
     if (bytes->len && *from == '<') {
         for (const char *at = from; at < end;) {
             const char *const tag = std::find(at, end, '<');
+            checkWordsOf(ctx, std::string_view(at, size_t(tag - at)), search);
             search->addUtf8(at, tag);
             at = std::find(tag, end, '>');
             at += at < end;
@@ -194,6 +295,8 @@ void checkPackage(fz_context *ctx, fz_stream *file, Search *search)
             search->addUtf8(name, name + strlen(name));
             check(ctx, search);
             kw_with(ctx, fz_read_archive_entry(ctx, package, name), fz_drop_buffer, [=](fz_buffer *part) {
+                if (isFile(part))
+                    return checkAttached(ctx, part, search);
                 checkText(ctx, part, search);
                 const char *const bytes = reinterpret_cast<char *>(part->data);
                 if (part->len > 4 && (!memcmp(bytes, "\0\1\0\0", 4) || !memcmp(bytes, "OTTO", 4)))
@@ -203,15 +306,34 @@ void checkPackage(fz_context *ctx, fz_stream *file, Search *search)
     });
 }
 
+void checkFile(fz_context *ctx, fz_stream *file, Search *search)
+{
+    unsigned char head[4] = {};
+    fz_seek(ctx, file, 0, SEEK_SET);
+    fz_read(ctx, file, head, sizeof head);
+    fz_seek(ctx, file, 0, SEEK_SET);
+    if (!memcmp(head, "%PDF", 4))
+        checkPdf(ctx, file, search);
+    else if (!memcmp(head, "PK", 2))
+        checkPackage(ctx, file, search);
+    else
+        kw_with(ctx, fz_read_all(ctx, file, 1 << 16), fz_drop_buffer,
+            [=](const fz_buffer *text) { checkText(ctx, text, search); });
+}
+
+// A single word that a mask covers as a whole is looked for in what people read.
+bool isWord(const std::u32string &run) { return run.size() >= 5; }
+
 } // namespace
 
-void kw_add_secrets(fz_context *ctx, fz_document *source, const std::vector<int> &pages, kw_secrets *secrets)
+void kw_add_secrets(
+    fz_context *ctx, fz_document *source, const std::vector<int> &pages, kw_secrets *secrets, bool paper)
 {
     const size_t longest = 16;
-    if (!kw_any_masked(ctx, source, pages))
+    if (!paper && !kw_any_masked(ctx, source, pages))
         return;
     kw_with_new<kw_covered_text>(ctx, [&](kw_covered_text *covered) {
-        kw_find_covered_text(ctx, source, pages, covered);
+        kw_find_covered_text(ctx, source, pages, covered, paper);
         kw_with_new<std::pair<std::u32string, std::string>>(ctx, [&](auto *piece) {
             std::u32string &run = piece->first;
             std::string &text = piece->second;
@@ -223,8 +345,9 @@ void kw_add_secrets(fz_context *ctx, fz_document *source, const std::vector<int>
                     const auto isHidden = [&](kw_text_pages where) {
                         return kw_tells_covered(ctx, *covered, where, text.c_str());
                     };
+                    const bool isWhole = from == at && from + run.size() == end;
                     // It may stand once more beside a mask.
-                    if (run.size() >= leastOf(run) && isHidden(kw_for_programs)
+                    if ((run.size() >= leastOf(run) || (isWhole && isWord(run))) && isHidden(kw_for_programs)
                         && std::all_of(covered->masked.begin(), covered->masked.end(), [&](int page) {
                                return isHidden({ page, page });
                            }))
@@ -251,16 +374,6 @@ void kw_read_back(fz_context *ctx, fz_stream *file, const kw_secrets &secrets)
     kw_with_new<Search>(ctx, [&](Search *search) {
         for (const std::u32string &secret : secrets)
             search->begins[secret[0]].push_back(&secret);
-        unsigned char head[4] = {};
-        fz_seek(ctx, file, 0, SEEK_SET);
-        fz_read(ctx, file, head, sizeof head);
-        fz_seek(ctx, file, 0, SEEK_SET);
-        if (!memcmp(head, "%PDF", 4))
-            checkPdf(ctx, file, search);
-        else if (!memcmp(head, "PK", 2))
-            checkPackage(ctx, file, search);
-        else
-            kw_with(ctx, fz_read_all(ctx, file, 1 << 16), fz_drop_buffer,
-                [=](const fz_buffer *text) { checkText(ctx, text, search); });
+        checkFile(ctx, file, search);
     });
 }

@@ -10,8 +10,9 @@
 // Pieces of what masks cover on pages that leave their document, as letters are compared. Only those that no
 // page there shows all the same, and that stand nowhere by chance.
 using kw_secrets = std::set<std::u32string>;
-// It may raise.
-void kw_add_secrets(fz_context *ctx, fz_document *source, const std::vector<int> &pages, kw_secrets *secrets);
+// `paper`: of masks that cover what is printed. It may raise.
+void kw_add_secrets(fz_context *ctx, fz_document *source, const std::vector<int> &pages, kw_secrets *secrets,
+    bool paper = false);
 
 // Raises, with a reason for the user, when a PDF document, a package of any kind or a text has one of them.
 // `written`: all of it, by a kw_write_fn that is about to end.

@@ -79,6 +79,23 @@ bool kw_is_covered(fz_context *ctx, fz_rect bounds, const Content &content, cons
     });
 }
 
+// A device that notes whether anything but opaque white is drawn into it: then it doesn't only hide.
+struct kw_white_device {
+    fz_device super;
+    bool says;
+};
+fz_device *kw_new_white_device(fz_context *ctx);
+
+// Whether `draw(device)` draws something, and does no more than hide what lies below. It may raise.
+template <class Draw> bool kw_only_hides(fz_context *ctx, const Draw &draw)
+{
+    return kw_with(ctx, kw_new_white_device(ctx), fz_drop_device, [&](fz_device *device) {
+        draw(device);
+        fz_close_device(ctx, device);
+        return !reinterpret_cast<kw_white_device *>(device)->says;
+    });
+}
+
 // Whether two pictures of one size say the same: every dot of one is on the other, too.
 bool kw_says_the_same(const fz_pixmap *a, const fz_pixmap *b);
 

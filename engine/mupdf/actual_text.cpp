@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <mupdf/ucdn.h>
+#include <utility>
 #include <vector>
 
 KW_REDIRECT(pdf_tos_get_text);
@@ -32,6 +33,7 @@ struct Statement {
 };
 
 thread_local Statement statement;
+thread_local bool isLeftOut = false;
 
 // Which sign shows which of the stated letters: those that their font knows stay, the others stand between.
 // Answers whether that tells anything new of single signs, and not what a whole paragraph says.
@@ -179,8 +181,12 @@ void end(fz_context *ctx, pdf_processor *own)
 
 } // namespace
 
+bool kw_leave_out_actual_text(bool on) { return std::exchange(isLeftOut, on); }
+
 void kw_read_actual_text(pdf_processor *processor)
 {
+    if (isLeftOut)
+        return;
     static const auto beginTag = processor->op_BMC;
     static const auto beginStated = processor->op_BDC;
     static const auto endTag = processor->op_EMC;

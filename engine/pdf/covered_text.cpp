@@ -88,6 +88,14 @@ template <class Draw, class Add> void readLetters(fz_context *ctx, const Draw &d
     });
 }
 
+void dropMasks(fz_context *, std::vector<fz_rect> *masks) { delete masks; }
+
+fz_point middleOf(const kw_letter &letter)
+{
+    const fz_rect box = letter.box();
+    return { (box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2 };
+}
+
 // The letters below the masks, and where they go on beside them.
 void addLettersBelow(
     fz_context *ctx, fz_display_list *list, const std::vector<fz_rect> &masks, kw_covered_text *covered)
@@ -103,8 +111,7 @@ void addLettersBelow(
         [&](const kw_letter &letter) {
             if (letter.code == ' ')
                 return;
-            const fz_rect box = letter.box();
-            const bool isCovered = ofd_is_covered(masks, { (box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2 });
+            const bool isCovered = ofd_is_covered(masks, middleOf(letter));
             const size_t place = letters.size();
             kw_add_letters(&letters, letter.code);
             const char32_t next = place < letters.size() ? letters[place] : 0;
@@ -119,8 +126,7 @@ void addLettersBelow(
 
 void addCovered(fz_context *ctx, fz_page *page, int number, kw_covered_text *covered)
 {
-    const auto drop = [](fz_context *, std::vector<fz_rect> *masks) { delete masks; };
-    kw_with(ctx, kw_new_masks(ctx, page), drop, [=](const std::vector<fz_rect> *masks) {
+    kw_with(ctx, kw_new_masks(ctx, page, covered->paper), dropMasks, [=](const std::vector<fz_rect> *masks) {
         if (masks->empty())
             return;
         covered->masked.insert(number);
@@ -142,10 +148,17 @@ bool shows(fz_context *ctx, const kw_covered_text &covered, int number, const st
     fz_try(ctx)
     {
         if (isNew)
-            readPage(ctx, covered.source, number, [=](fz_page *page) {
-                readLetters(
-                    ctx, [=](fz_device *device) { kw_run_page_out(ctx, page, device, fz_identity); },
-                    [=](const kw_letter &letter) { kw_add_letters(letters, letter.code); });
+            readPage(ctx, covered.source, number, [&](fz_page *page) {
+                // Those for the screen are left out as it runs.
+                kw_with(ctx, covered.paper ? kw_new_masks(ctx, page, true) : new std::vector<fz_rect>,
+                    dropMasks, [=](const std::vector<fz_rect> *masks) {
+                        readLetters(
+                            ctx, [=](fz_device *device) { kw_run_page_out(ctx, page, device, fz_identity); },
+                            [=](const kw_letter &letter) {
+                                if (masks->empty() || !ofd_is_covered(*masks, middleOf(letter)))
+                                    kw_add_letters(letters, letter.code);
+                            });
+                    });
             });
     }
     fz_catch(ctx)
@@ -253,9 +266,9 @@ void kw_add_letters(std::u32string *letters, int code)
 }
 
 void kw_find_covered_text(
-    fz_context *ctx, fz_document *source, const std::vector<int> &pages, kw_covered_text *covered)
+    fz_context *ctx, fz_document *source, const std::vector<int> &pages, kw_covered_text *covered, bool paper)
 {
-    *covered = { source, { pages.begin(), pages.end() }, {}, {}, {}, {}, {}, {}, {} };
+    *covered = { source, paper, { pages.begin(), pages.end() }, {}, {}, {}, {}, {}, {}, {} };
     for (int number : covered->pages)
         if (kw_may_be_masked(ctx, source, number))
             readPage(ctx, source, number, [=](fz_page *page) { addCovered(ctx, page, number, covered); });

@@ -12,8 +12,8 @@
 #include <string>
 
 // Finds what masks cover on these pages (from 1) that are about to leave the document. Raises.
-void kw_find_covered_text(
-    fz_context *ctx, fz_document *source, const std::vector<int> &pages, kw_covered_text *covered);
+void kw_find_covered_text(fz_context *ctx, fz_document *source, const std::vector<int> &pages,
+    kw_covered_text *covered, bool paper = false);
 
 // The letters that a character is compared by: without accents, which may have been drawn by themselves, and
 // none for signs.

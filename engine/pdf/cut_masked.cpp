@@ -6,6 +6,7 @@
 #include "engine/mupdf/layer_rules.h"
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/annots.h"
+#include "engine/pdf/covered_drawings.h"
 #include "engine/pdf/covered_text.h"
 #include "engine/pdf/drawn_anew.h"
 #include "engine/pdf/entries.h"
@@ -352,4 +353,6 @@ void kw_pdf_forget_covered(fz_context *ctx, pdf_document *pdf, int first, const 
                 pdf_dict_dels(ctx, annot, own_annot_key);
         }
     }
+    if (!covered.masked.empty())
+        kw_pdf_forget_in_drawings(ctx, pdf, first, pages, covered);
 }

@@ -397,6 +397,8 @@ void runAnnots(fz_context *ctx, const Making &making, ofd_page *page, fz_matrix 
 // Those of a PDF page: they hide nothing until the new one is printed.
 void writePaperMasks(fz_context *ctx, const Making &making, fz_page *page, fz_matrix ctm)
 {
+    if (ofd_page_from_fz_page(page))
+        return;
     const std::vector<fz_rect> *masks = kw_new_masks(ctx, page, true);
     fz_path *path = nullptr;
     fz_var(path);

@@ -1,5 +1,6 @@
 #include "engine/pdf/masks.h"
 
+#include "engine/fitz/covered.h"
 #include "engine/fitz/errors.h"
 #include "engine/fitz/fine_device.h"
 #include "engine/fitz/font_subset.h"
@@ -421,9 +422,7 @@ std::vector<fz_rect> *kw_new_masks(fz_context *ctx, fz_page *page, bool paper)
 {
     auto *places = new std::vector<fz_rect>;
     if (const ofd_page *own = ofd_page_from_fz_page(page)) {
-        if (paper)
-            return places;
-        ofd_add_masks(own, places);
+        ofd_add_masks(own, places, paper);
         const float scale = ofd_mm_to_px(own->doc, 1);
         for (fz_rect &place : *places)
             place = fz_transform_rect(place, fz_scale(scale, scale));
@@ -490,11 +489,7 @@ bool kw_has_masks(fz_context *ctx, fz_page *page)
 {
     bool any = false;
     if (const ofd_page *own = ofd_page_from_fz_page(page))
-        for (const ofd_annot *annot : own->annots) {
-            const int kind = ofd_annot_get_kind(annot);
-            any |= kind == KWPW_ANNOT_PAPER_MASK || kind == KWPW_ANNOT_SCREEN_MASK
-                || kind == KWPW_ANNOT_RECTANGLE_DS;
-        }
+        any = std::any_of(own->annots.begin(), own->annots.end(), ofd_annot_is_mask);
     else
         forEachMask(ctx, page, [&](pdf_annot *) { any = true; });
     return any;
@@ -509,6 +504,24 @@ bool kw_pdf_is_mask(fz_context *ctx, pdf_obj *annot)
 bool kw_pdf_is_paper_mask(fz_context *ctx, pdf_annot *annot)
 {
     return isMask(ctx, annot) && !isSeen(ctx, annot) && !(pdf_annot_flags(ctx, annot) & PDF_ANNOT_IS_HIDDEN);
+}
+
+bool kw_pdf_only_hides(fz_context *ctx, pdf_document *pdf, pdf_obj *annot)
+{
+    pdf_obj *const looks = pdf_dict_get(ctx, annot, PDF_NAME(AP)),
+                   *const drawing = pdf_dict_get(ctx, looks, PDF_NAME(N));
+    // Others may show the page with the pointer on it, or with other layers.
+    return kw_pdf_is_mask(ctx, annot) && pdf_dict_len(ctx, looks) == 1 && pdf_is_stream(ctx, drawing)
+        && !pdf_dict_get(ctx, annot, PDF_NAME(OC)) && !pdf_dict_get(ctx, drawing, PDF_NAME(OC))
+        && kw_only_hides(ctx, [=](fz_device *device) {
+               pdf_processor *const processor = pdf_new_run_processor(
+                   ctx, device, fz_identity, "View", nullptr, nullptr, nullptr);
+               kw_with(ctx, processor, pdf_drop_processor, [=](pdf_processor *own) {
+                   pdf_process_contents(
+                       ctx, own, pdf, pdf_dict_get(ctx, drawing, PDF_NAME(Resources)), drawing, nullptr);
+                   pdf_close_processor(ctx, own);
+               });
+           });
 }
 
 bool kw_pdf_is_below_mask(fz_context *ctx, pdf_annot *field)
@@ -615,7 +628,9 @@ ofd_action *kw_links_beside_masks(fz_context *ctx, fz_document *doc, fz_page *pa
         first = kw_link_actions(ctx, doc, page);
         for (ofd_action **place = &first; *place;) {
             ofd_action *link = *place;
-            if (kw_is_beside_masks(*masks, link->area)) {
+            const bool isBeyond = !fz_is_empty_rect(link->area)
+                && fz_is_empty_rect(fz_intersect_rect(link->area, fz_bound_page(ctx, page)));
+            if (!isBeyond && kw_is_beside_masks(*masks, link->area)) {
                 place = &link->next;
                 continue;
             }

@@ -8,8 +8,8 @@
 
 #include <vector>
 
-// The places that are covered on the screen, in points of the page as it is shown; or on `paper` alone, for
-// PDF pages. The caller deletes them.
+// The places that are covered on the screen, in points of the page as it is shown; or on `paper` alone.
+// The caller deletes them.
 std::vector<fz_rect> *kw_new_masks(fz_context *ctx, fz_page *page, bool paper = false);
 bool kw_is_masked(fz_context *ctx, fz_page *page);                                    // on the screen
 bool kw_any_masked(fz_context *ctx, fz_document *doc, const std::vector<int> &pages); // from 1
@@ -20,6 +20,8 @@ bool kw_has_masks(fz_context *ctx, fz_page *page);
 
 bool kw_pdf_is_mask(fz_context *ctx, pdf_obj *annot);
 bool kw_pdf_is_paper_mask(fz_context *ctx, pdf_annot *annot);
+// Whether it is a mask, for the screen or for paper, that says nothing itself. It may raise.
+bool kw_pdf_only_hides(fz_context *ctx, pdf_document *pdf, pdf_obj *annot);
 // Whether a mask was put on this field. A seal is never hidden.
 bool kw_pdf_is_below_mask(fz_context *ctx, pdf_annot *field);
 
@@ -47,7 +49,7 @@ void kw_pdf_use_fields(fz_context *ctx, pdf_page *page, bool paper, bool below, 
 // kind; all others, which a mask covers in part, are run by the second function.
 bool kw_is_beside_masks(const std::vector<fz_rect> &masks, fz_rect place);
 void kw_run_covered_annots(fz_context *ctx, fz_page *page, fz_device *device, fz_cookie *cookie);
-// The page's links as kw_link_actions has them, without those below a mask.
+// The page's links as kw_link_actions has them, without those below a mask or beyond the page's edge.
 ofd_action *kw_links_beside_masks(fz_context *ctx, fz_document *doc, fz_page *page);
 
 // Runs a page that is to become part of another file; one that cannot be read raises. One with masks becomes

@@ -1,6 +1,7 @@
 #include "engine/pdf/new_codes.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/pdf/drawing_words.h"
 
 #include <cstring>
 
@@ -11,83 +12,26 @@ struct Piece { // of the drawing, with the marks round the string
     std::string text;
 };
 
-bool isBlank(unsigned char byte) { return byte <= ' ' && strchr(" \t\r\n\f", byte); } // and the zero byte
-
-// Behind blanks and comments.
-size_t nextWord(const fz_buffer *drawing, size_t at)
-{
-    bool comment = false;
-    for (; at < drawing->len; ++at) {
-        const unsigned char byte = drawing->data[at];
-        comment = comment ? byte != '\r' && byte != '\n' : byte == '%';
-        if (!comment && !isBlank(byte))
-            break;
-    }
-    return at;
-}
-
-// Behind the data of a picture, which may hold anything.
-size_t endOfPicture(const fz_buffer *drawing, size_t at)
-{
-    const size_t telling = 12; // bytes that look like the words behind it
-    for (++at; at + 2 < drawing->len; ++at) {
-        const unsigned char *const end = drawing->data + at;
-        if (!isBlank(end[0]) || end[1] != 'E' || end[2] != 'I')
-            continue;
-        size_t i = at + 3;
-        bool words = i >= drawing->len || isBlank(drawing->data[i]);
-        for (; words && i < drawing->len && i < at + 3 + telling; ++i)
-            words = isBlank(drawing->data[i]) || (drawing->data[i] > ' ' && drawing->data[i] < 0x7f);
-        if (words)
-            return at + 3;
-    }
-    return drawing->len;
-}
-
-struct Reading {
-    fz_stream *stream = nullptr;
-    pdf_lexbuf word = {};
-    std::vector<Piece> strings; // since the last operator
-};
-
 // Runs `use(piece)` on each string that is shown and says something, until it answers false.
 template <class Use> void eachShown(fz_context *ctx, fz_buffer *drawing, const Use &use)
 {
-    kw_with_new<Reading>(ctx, [&](Reading *own) {
-        pdf_lexbuf_init(ctx, &own->word, PDF_LEXBUF_SMALL);
-        fz_try(ctx)
-        {
-            own->stream = fz_open_buffer(ctx, drawing);
+    kw_with_new<std::vector<Piece>>(ctx, [&](std::vector<Piece> *strings) { // since the last operator
+        kw_pdf_each_word(ctx, drawing, [&](pdf_token kind, const pdf_lexbuf &word, size_t from, size_t to) {
+            if (kind == PDF_TOK_STRING && word.len > 0)
+                strings->push_back({ from, to, std::string(word.scratch, word.len) });
+            if (kind != PDF_TOK_KEYWORD)
+                return true;
             bool goesOn = true;
-            while (goesOn) {
-                const size_t from = nextWord(drawing, size_t(fz_tell(ctx, own->stream)));
-                const pdf_token kind = pdf_lex(ctx, own->stream, &own->word);
-                if (kind == PDF_TOK_EOF)
-                    break;
-                if (kind == PDF_TOK_STRING && own->word.len > 0)
-                    own->strings.push_back({ from, size_t(fz_tell(ctx, own->stream)),
-                        std::string(own->word.scratch, own->word.len) });
-                if (kind != PDF_TOK_KEYWORD)
-                    continue;
-                const char *const name = own->word.scratch;
-                const bool one = !strcmp(name, "Tj") || !strcmp(name, "'") || !strcmp(name, "\"");
-                if (one && own->strings.size() > 1)
-                    own->strings.erase(own->strings.begin(), own->strings.end() - 1);
-                if (one || !strcmp(name, "TJ"))
-                    for (const Piece &piece : own->strings)
-                        goesOn = goesOn && use(piece);
-                if (!strcmp(name, "ID"))
-                    fz_seek(ctx, own->stream,
-                        int64_t(endOfPicture(drawing, size_t(fz_tell(ctx, own->stream)))), SEEK_SET);
-                own->strings.clear();
-            }
-        }
-        fz_always(ctx)
-        {
-            fz_drop_stream(ctx, own->stream);
-            pdf_lexbuf_fin(ctx, &own->word);
-        }
-        fz_catch(ctx) fz_rethrow(ctx);
+            const char *const name = word.scratch;
+            const bool one = !strcmp(name, "Tj") || !strcmp(name, "'") || !strcmp(name, "\"");
+            if (one && strings->size() > 1)
+                strings->erase(strings->begin(), strings->end() - 1);
+            if (one || !strcmp(name, "TJ"))
+                for (const Piece &piece : *strings)
+                    goesOn = goesOn && use(piece);
+            strings->clear();
+            return goesOn;
+        });
     });
 }
 

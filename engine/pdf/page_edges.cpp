@@ -4,6 +4,7 @@
 #include "engine/fitz/fine_device.h"
 #include "engine/fitz/seen_picture.h"
 #include "engine/fitz/take_text.h"
+#include "engine/pdf/annot_parts.h"
 #include "engine/pdf/asked_resources.h"
 #include "engine/pdf/cut_fonts.h"
 #include "engine/pdf/cut_masked.h"
@@ -262,17 +263,33 @@ void cutText(fz_context *ctx, pdf_document *pdf, int at, const Places *letters)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-// What was drawn on the page. Remarks and files are listed beside it, wherever they stand.
+// What was drawn on the page, its fields and links. Remarks and files are listed beside it, wherever they
+// stand.
 void removeAnnotsBeyond(fz_context *ctx, fz_page *loaded)
 {
     pdf_page *const page = pdf_page_from_fz_page(ctx, loaded);
     const fz_rect bounds = fz_bound_page(ctx, loaded);
+    const auto isBeyond = [=](fz_rect place) {
+        return !fz_is_empty_rect(place) && fz_is_empty_rect(fz_intersect_rect(place, bounds));
+    };
+    for (pdf_annot *field = pdf_first_widget(ctx, page), *next; field; field = next) {
+        next = pdf_next_widget(ctx, field);
+        if (isBeyond(pdf_bound_annot(ctx, field)))
+            kw_pdf_remove_annot(ctx, page, field);
+    }
+    const fz_matrix toShown = fz_invert_matrix(kw_pdf_to_document(ctx, page));
+    pdf_obj *const annots = pdf_dict_get(ctx, page->obj, PDF_NAME(Annots));
+    for (int i = pdf_array_len(ctx, annots) - 1; i >= 0; --i) {
+        pdf_obj *const link = pdf_array_get(ctx, annots, i);
+        if (pdf_name_eq(ctx, pdf_dict_get(ctx, link, PDF_NAME(Subtype)), PDF_NAME(Link))
+            && isBeyond(fz_transform_rect(pdf_dict_get_rect(ctx, link, PDF_NAME(Rect)), toShown)))
+            pdf_array_delete(ctx, annots, i);
+    }
     for (pdf_annot *annot = pdf_first_annot(ctx, page), *next; annot; annot = next) {
         next = pdf_next_annot(ctx, annot);
         const int kind = pdf_annot_type(ctx, annot);
-        const fz_rect place = pdf_bound_annot(ctx, annot);
-        if (kind != PDF_ANNOT_TEXT && kind != PDF_ANNOT_FILE_ATTACHMENT && !fz_is_empty_rect(place)
-            && fz_is_empty_rect(fz_intersect_rect(place, bounds)))
+        if (kind != PDF_ANNOT_TEXT && kind != PDF_ANNOT_FILE_ATTACHMENT
+            && isBeyond(pdf_bound_annot(ctx, annot)))
             kw_pdf_remove_annot(ctx, page, annot);
     }
 }

@@ -554,8 +554,12 @@ void Search::lookAtAnnot(int page, int drawing, pdf_obj *annot, bool isTurned)
     };
     pdf_obj *const looks = get(annot, "AP/N"),
                    *const field = pdf_dict_get_inheritable(ctx, annot, PDF_NAME(FT));
-    const bool isOne = pdf_is_stream(ctx, looks);
-    if (isOnPaperAlone(ctx, annot))
+    const bool isOne = pdf_is_stream(ctx, looks), isMask = kw_pdf_is_mask(ctx, annot),
+               onlyHides = isMask && kw_pdf_only_hides(ctx, pdf, annot);
+    const char *const masked = "有内容在屏幕上或打印时被遮罩盖住";
+    if (isOnPaperAlone(ctx, annot) && onlyHides)
+        note(page, IS_MASKED, masked);
+    else if (isOnPaperAlone(ctx, annot))
         note(page, IS_SEEN_OTHERWISE, "有只在打印时出现的批注");
     if ((flags & (PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW))
         || fz_is_empty_rect(pdf_dict_get_rect(ctx, annot, PDF_NAME(Rect))))
@@ -583,11 +587,13 @@ void Search::lookAtAnnot(int page, int drawing, pdf_obj *annot, bool isTurned)
         note(drawing, IS_SEEN_OTHERWISE, "有外观不明的批注");
     if (type == PDF_ANNOT_LINK && !(flags & PDF_ANNOT_IS_PRINT) && kw_pdf_says_something(ctx, annot))
         note(drawing, IS_SEEN_OTHERWISE, "有不打印的链接边框");
-    const bool isMask = kw_pdf_is_mask(ctx, annot), isOnScreen = !(flags & PDF_ANNOT_IS_PRINT) && !saysLittle;
+    const bool isOnScreen = !(flags & PDF_ANNOT_IS_PRINT) && !saysLittle;
     const char *const unseen = isLeftOut ? "其他程序会显示此处不显示的批注"
         : isOnScreen && !isMask          ? "有屏幕上显示、却不打印的批注"
                                          : nullptr;
-    if (isOnScreen && !isLeftOut && (!looks || isMask)) // who masks a place is asked
+    if (isOnScreen && !isLeftOut && onlyHides)
+        note(page, IS_MASKED, masked);
+    else if (isOnScreen && !isLeftOut && (!looks || isMask)) // who masks a place is asked
         note(isMask ? page : drawing, IS_SEEN_OTHERWISE, "有屏幕上显示、却不打印的批注");
     for (int i = 0; i < (isOne ? 1 : pdf_dict_len(ctx, looks)); ++i) { // else one for each state
         pdf_obj *const form = isOne ? looks : pdf_dict_get_val(ctx, looks, i);
@@ -730,10 +736,11 @@ int kw_pdf_doubt_pages(fz_context *ctx, pdf_document *pdf, bool has_signed, kw_f
         int first = 0;
         kw_pdf_find_odd(ctx, pdf, odd);
         for (const kw_pdf_odd &one : *odd) {
-            if (one.what != IS_SEEN_OTHERWISE || (one.drawing && !has_signed))
+            if (one.what < IS_MASKED || (one.drawing && !has_signed))
                 continue;
             first = first ? first : std::max(one.page, 1);
-            found->push_back({ TWO_FACED, one.rule, one.page ? kw_page_place(one.page) : std::string() });
+            found->push_back({ one.what == IS_MASKED ? MASKED : TWO_FACED, one.rule,
+                one.page ? kw_page_place(one.page) : std::string() });
         }
         return first;
     });

@@ -13,7 +13,8 @@
 
 enum kw_pdf_plainness {
     IS_PLAIN,
-    IS_DRAWN, // honest programs write it: it is drawn anew for paper and below seals, and no reason to doubt
+    IS_DRAWN,  // honest programs write it: it is drawn anew for paper and below seals, and no reason to doubt
+    IS_MASKED, // on the screen or on paper alone, by this program
     IS_SEEN_OTHERWISE, // by others
 };
 

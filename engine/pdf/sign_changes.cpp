@@ -8,6 +8,7 @@
 #include "engine/ofd/sign/sign.h"
 #include "engine/pdf/beginning.h"
 #include "engine/pdf/entries.h"
+#include "engine/pdf/masks.h"
 #include "engine/pdf/names_in_drawing.h"
 #include "engine/pdf/plain.h"
 #include "engine/pdf/sign_records.h"
@@ -379,6 +380,8 @@ int judgeNewAnnot(fz_context *ctx, comparison *all, pdf_obj *annot)
     if (all->rights.closes && hasPlace(ctx, annot))
         return PDF_PAGES_CHANGED;
     if (all->rights.takes_comments && !isWidget(ctx, annot) && !pdf_dict_get(ctx, annot, PDF_NAME(FT))) {
+        if (pdf_to_num(ctx, annot) && kw_pdf_only_hides(ctx, all->now, annot))
+            return PDF_MASKED;
         const char *type = pdf_dict_get_name(ctx, annot, PDF_NAME(Subtype));
         if (!pdf_to_num(ctx, annot) || kw_pdf_entry_of(KIND_ANNOT_TYPES, type).use != USE_COMMENTS
             || kw_pdf_is_one_sided(ctx, annot))

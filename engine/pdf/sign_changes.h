@@ -13,6 +13,7 @@ enum kw_pdf_change {
     PDF_CHANGED_OTHERWISE = 8, // nobody knows whether that shows
     PDF_CERTIFIED = 16,        // the signer says what may be done, and that was kept to
     PDF_ATTACHED = 32,         // files; with PDF_PAGES_CHANGED, one that was signed is another one now
+    PDF_MASKED = 64,           // by masks of this program, which say nothing themselves
 };
 
 // Where the state of the file ends that this signature's value signs; 0 when it is not good, or what it shows

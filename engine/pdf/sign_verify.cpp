@@ -251,6 +251,7 @@ void judgeChanges(fz_context *ctx, pdf_document *pdf, ofd_provider *provider, kw
         found->push_back({ CHANGED_LATER });
     add(PDF_ATTACHED, ATTACHED_LATER);
     add(PDF_COMMENTED, COMMENTED_LATER);
+    add(PDF_MASKED, MASKED);
     if (signature->open_parts)
         found->push_back({ SAVED_LATER, "签章之后文件又保存过新的版本，页面内容没有改变" });
     if (changes & PDF_FILLED_IN)

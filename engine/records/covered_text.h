@@ -12,6 +12,7 @@
 
 struct kw_covered_text {
     fz_document *source = nullptr;
+    bool paper = false;                    // else what is covered on the screen
     std::set<int> pages, masked, pictures; // from 1: that leave; with masks; with a mask over a picture
     std::u32string letters;
     std::vector<size_t> order;                     // of all places in them, by what follows there

@@ -86,6 +86,12 @@ bool kw_any_wrong(const kw_findings &findings)
         findings.begin(), findings.end(), [](const kw_found &found) { return kw_is_wrong(found.code); });
 }
 
+bool kw_leaves_mark(const kw_findings &findings)
+{
+    return std::any_of(findings.begin(), findings.end(),
+        [](const kw_found &found) { return judgedAs(found.code).side == DOUBT && found.code != MASKED; });
+}
+
 int kw_judge(kw_findings *findings, std::string *sentence)
 {
     std::stable_sort(findings->begin(), findings->end(),

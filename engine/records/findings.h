@@ -34,6 +34,7 @@ std::string kw_sentence(const kw_found &found);
 // empty where there is nothing to add to that.
 int kw_judge(kw_findings *findings, std::string *sentence);
 bool kw_any_wrong(const kw_findings &findings);
+bool kw_leaves_mark(const kw_findings &findings); // doubts beside that some content is masked
 // One to a line: "第 3 页：…".
 std::string kw_list_findings(const kw_findings &findings);
 

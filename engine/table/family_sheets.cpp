@@ -1,6 +1,7 @@
 // Pages on sheets of paper, as a PDF file that a printer or a reader takes. Plain pages of PDF documents go
 // there as they are, all others are drawn: in letters and lines where the PDF device can write all of a page,
 // else as a picture.
+#include "engine/convert/read_back.h"
 #include "engine/fitz/packed_image.h"
 #include "engine/mupdf/layer_rules.h"
 #include "engine/ofd/sign/signatures.h"
@@ -19,6 +20,7 @@
 #include <algorithm>
 #include <map>
 #include <set>
+#include <unistd.h>
 #include <vector>
 
 struct sheet_form {
@@ -172,6 +174,19 @@ void cutLeftOut(fz_context *ctx, const kwpw_sheets *sheets)
         kw_pdf_cut_sheets(ctx, sheets->path.c_str(), partial);
 }
 
+// What masks cover on paper is in no part of the file.
+void readBack(fz_context *ctx, const kwpw_sheets *sheets)
+{
+    if (!sheets->doc->doc)
+        return;
+    kw_with_new<kw_secrets>(ctx, [=](kw_secrets *secrets) {
+        kw_add_secrets(ctx, sheets->doc->doc, sheets->put, secrets, true);
+        if (!secrets->empty())
+            kw_with(ctx, fz_open_file(ctx, sheets->path.c_str()), fz_drop_stream,
+                [=](fz_stream *file) { kw_read_back(ctx, file, *secrets); });
+    });
+}
+
 bool drawPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job)
 {
     fz_matrix toPage;
@@ -319,7 +334,10 @@ kwpw_result kwpw_sheets_end(kwpw_sheets *sheets, int complete)
             result = kwpw_guard(sheets->doc, __func__, [&](fz_context *ctx) {
                 kw_pdf_close_sheets(ctx, sheets->sheets);
                 cutLeftOut(ctx, sheets);
+                readBack(ctx, sheets);
             });
+        if (complete && result != KWPW_OK) // nobody gets a part of it
+            unlink(sheets->path.c_str());
         if (complete && result == KWPW_OK)
             result = kwpw_tell_damage(sheets->doc, sheets->put);
         forgetPage(sheets->doc->ctx, sheets);

@@ -296,6 +296,23 @@ kwpw_result kwpw_verify_signature(
                                  : KWPW_BAD_ARGUMENT;
 }
 
+// In place of verify_signature, when nothing but masks came since: what that has found, and that there are
+// some.
+kwpw_result kwpw_verdict_below_masks(kwpw_document *doc, kwpw_sign *sign)
+{
+    ofd_signature *signature = find(doc, sign);
+    if (!signature || !signature->judged)
+        return signature ? KWPW_TRY_LATER : KWPW_BAD_ARGUMENT;
+    kw_findings *found = &signature->findings;
+    if (!kw_any_wrong(*found)
+        && std::none_of(found->begin(), found->end(), [](const kw_found &one) { return one.code == MASKED; }))
+        found->push_back({ MASKED });
+    const int code = ofd_conclude(doc->ctx, signature);
+    if (code)
+        doc->last_error = signature->verdict;
+    return kwpw_answer(doc, code);
+}
+
 // Before verify_signature, for a large file: others may use the document while it is digested.
 kwpw_result kwpw_sign_digest_ahead(kwpw_document *doc, kwpw_sign *sign)
 {

@@ -503,6 +503,7 @@ TEST(Signatures, AHonestSealStaysSoInAMaskedCopy)
         } else {
             EXPECT_TRUE(
                 file.document->annotManager()->addMasks({ { 1, QRectF(20, 20, 99, 40) } }, AnnotDisplayMask));
+            EXPECT_EQ(file.list(), "2:1") << "who asks again hears of the masks";
         }
         for (const char *target : { "ofd", "pdf" }) {
             const QString copy = testFile(QStringLiteral("masked-copy.%1").arg(target));

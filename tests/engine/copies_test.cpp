@@ -46,7 +46,7 @@ TEST_F(Copies, EndAtTheEdgeOfThePage)
         revisedPdf(readFile(PdfFile({ "" }, 25.4, 25.4).name),
             { { 3,
                   "<</Type/Page/Parent 2 0 R/MediaBox[0 0 60 60]/Contents 4 0 R/Annots[6 0 R 8 0 "
-                  "R]/Resources<<"
+                  "R 9 0 R 10 0 R]/Resources<<"
                       + font + "/XObject<</I 5 0 R>>>>>>" },
                 { 4,
                     pdfStream("",
@@ -57,6 +57,8 @@ TEST_F(Copies, EndAtTheEdgeOfThePage)
                     pdfStream("/Type/XObject/Subtype/Form/BBox[0 0 41 31]/Resources<<" + font + ">>",
                         "BT /F 9 Tf 9 9 Td (secret) Tj ET") },
                 { 8, "<</Type/Annot/Subtype/Text/F 4/Rect[90 9 99 18]/Contents(remark)>>" },
+                { 9, "<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/V(secret)/F 4/Rect[-50 9 -9 20]>>" },
+                { 10, "<</Type/Annot/Subtype/Link/Rect[-50 30 -9 40]/A<</S/URI/URI(http://secret)>>>>" },
                 { 5,
                     pdfStream("/Subtype/Image/Width 120/Height 60/BitsPerComponent 8/ColorSpace/DeviceGray",
                         pixels) } }));
@@ -120,6 +122,44 @@ TEST_F(Copies, WithMasksHideNothingElsewhere)
         EXPECT_NE(readFile(out("txt")).find(word), std::string::npos) << word;
 }
 
+// Nor does what its drawing says beside what it shows: remarks, statements, and names of resources and inks.
+TEST_F(Copies, WithMasksNameNothingInTheirDrawings)
+{
+    const std::string function = "<</FunctionType 2/Domain[0 1]/C0[1 1 1]/C1[1 0 0]/N 1>>";
+    open(writeFile("names.pdf",
+        revisedPdf(readFile(PdfFile({ "", "" }, 50, 50).name),
+            { { 3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[23 0 R]/Resources<<" + font + ">>>>" },
+                { 4, pdfStream("", "BT /F 9 Tf 9 100 Td (secret) Tj ET") },
+                { 5,
+                    "<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + font
+                        + "/ColorSpace<</secretInk[/Separation/secretPaint/DeviceRGB" + function
+                        + "]>>/XObject<</secretForm 7 0 R>>>>>>" },
+                { 6,
+                    pdfStream("",
+                        "% secret\nBT /F 9 Tf 9 100 Td /Span<</Lang(en)/ActualText(secret)>>BDC (shown) Tj "
+                        "EMC "
+                        "/Span<</ActualText(behind)/secretKey(secret)>>BDC 0 -30 Td (behind) Tj EMC ET "
+                        "/secretInk cs 1 scn 0 0 20 20 re f /secretForm Do") },
+                { 7,
+                    pdfStream(
+                        "/Type/XObject/Subtype/Form/BBox[0 0 99 99]", "%secret\n0 0 1 rg 30 0 20 20 re f") },
+                { 23,
+                    "<</Type/Annot/Subtype/Square/Rect[5 95 60 115]/F 4/KWAnnot(RectMask)/IC[1 1 1]>>" } })));
+    ASSERT_EQ(ops->document_convert(doc, out("pdf").c_str(), "pdf", 1), KWPW_OK);
+    const std::string content = contentOf(out("pdf"));
+    const size_t at = content.find("secret");
+    EXPECT_EQ(at, content.npos) << content.substr(at < 99 ? 0 : at - 99, 199);
+    open(out("pdf"));
+    kwpw_page *page = ops->load_page(doc, 2);
+    EXPECT_EQ(colour(page, 10, 180), "ff0000");
+    EXPECT_EQ(colour(page, 50, 180), "0000ff");
+    ops->drop_page(page);
+    ASSERT_EQ(ops->document_convert_file(out("pdf").c_str(), out("txt").c_str(), "", "txt", 1, nullptr, 0),
+        KWPW_OK);
+    for (const char *word : { "shown", "behind" })
+        EXPECT_NE(readFile(out("txt")).find(word), std::string::npos) << word;
+}
+
 // Names have letters beyond the first 65536, too.
 TEST_F(Copies, OfSomePagesCanBeSearched)
 {
@@ -138,7 +178,7 @@ TEST_F(Copies, OfSomePagesCanBeSearched)
 TEST_F(Copies, AreReadBack)
 {
     const TestContext ctx;
-    const kw_secrets secrets = { U"王建国", U"zimmermannkarl" };
+    const kw_secrets secrets = { U"王建国", U"zimmermannkarl", U"price" };
     const auto isRefused = [&](const std::string &file) {
         const std::string bytes = readFile(file);
         fz_buffer *const buffer = fz_new_buffer_from_copied_data(
@@ -168,6 +208,13 @@ TEST_F(Copies, AreReadBack)
     EXPECT_FALSE(isRefused(titled("国王")));
     EXPECT_TRUE(isRefused(named("To Zimmermann (Karl)")));
     EXPECT_FALSE(isRefused(named("To Karl")));
+    EXPECT_TRUE(isRefused(named(")/Zimmermann.Karl(")));
+    EXPECT_TRUE(isRefused(named("Our price: 9")) && isRefused(titled("our price")));
+    EXPECT_FALSE(isRefused(named("Priceless")) || isRefused(titled("unpriced")));
+    PackageBuilder package;
+    package.page("");
+    package.part("Doc_0/Attachs/a.ofd", readFile(titled("王建国")));
+    EXPECT_TRUE(isRefused(package.file("attached.ofd")));
     EXPECT_TRUE(isRefused(writeFile("plain.txt", "一 王建国")));
 }
 

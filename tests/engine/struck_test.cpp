@@ -231,3 +231,48 @@ TEST(StruckSeals, DoubtGoesAlongAsASmallMark)
         }
     }
 }
+
+// Whoever has masked a sealed document and saved it hears of the masks, and copies show the seal as it is.
+// What calls itself a mask and paints something is a change like any other.
+TEST(StruckSeals, MasksLeaveHonestSealsAsTheyAre)
+{
+    static TestProvider *known;
+    TestProvider provider;
+    known = &provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    kwpw_set_seal_judge(
+        [](kwpw_document *document, kwpw_sign *sign) { kwpw_verify_signature(document, *known, sign, 0); });
+    const PdfFile pdf({ "1 1 1 rg" }, 210, 297);
+    PackageBuilder package = threePages();
+    package.documentTail = "<ofd:Annotations>Annotations.xml</ofd:Annotations>"; // else sealed as well
+    for (const std::string kind : { "ofd", "pdf" })
+        for (const int mask : { KWPW_ANNOT_SCREEN_MASK, KWPW_ANNOT_PAPER_MASK, KWPW_ANNOT_RECTANGLE_DS })
+            for (const bool says : { false, true }) {
+                const std::string name = kind + std::to_string(mask) + (says ? " says" : ""),
+                                  out = testFolder() + "/copy." + (kind == "ofd" ? "pdf" : "ofd");
+                Signed document(kind == "ofd" ? package.file() : pdf.name);
+                ASSERT_EQ(document.sign(provider, 1, 0.5f, 0.3f), KWPW_OK);
+                Signed open(document.save("sealed." + kind));
+                kwpw_page *page = kwpw_load_page(open, 1);
+                kwpw_annot *annot = kwpw_page_create_annot(page, mask);
+                const float side = 260, ink = says ? 0 : 1, colour[] = { ink, ink, ink, 1 };
+                EXPECT_EQ(kwpw_annot_set_rect(annot, 0, 0, side, side), KWPW_OK);
+                EXPECT_EQ(kwpw_annot_set_rectangle_path(annot, 0, 0, side, side), KWPW_OK);
+                EXPECT_EQ(kwpw_annot_set_fill_color(annot, colour, 4), KWPW_OK);
+                if (mask == KWPW_ANNOT_PAPER_MASK) {
+                    EXPECT_EQ(kwpw_annot_set_invisible(annot), KWPW_OK);
+                }
+                EXPECT_EQ(kwpw_annot_notify(annot), KWPW_OK);
+                kwpw_drop_page(page);
+                Signed saved(open.save("masked." + kind));
+                EXPECT_NE(saved.verify(provider), "0") << name;
+                const std::string verdict = kwpw_sign_get_verdict(saved, kwpw_get_sign_list(saved));
+                EXPECT_EQ(verdict == kw_verdict_text(MASKED), !says) << name << verdict;
+                ASSERT_EQ(kwpw_document_convert_range(
+                              saved, out.c_str(), out.substr(out.size() - 3).c_str(), 1, "1", 0),
+                    KWPW_OK);
+                Signed copy(out);
+                EXPECT_EQ(colorAt(copy, 1, 144, 125) + colorAt(copy, 1, 125, 109) == "090090", !says) << name;
+            }
+    kwpw_set_seal_judge(nullptr);
+}

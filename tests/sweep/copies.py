@@ -38,7 +38,7 @@ def letters(text):
 def words_of(path):
     """(page, box from the top left, text) of each word, and the sizes of the pages."""
     words, sizes = [], []
-    for line in run('pdftotext', '-cropbox', '-bbox', path, '-').stdout.decode(errors='replace').splitlines():
+    for line in run('pdftotext', '-cropbox', '-bbox', path, '-').stdout.decode(errors='replace').split('\n'):
         if found := re.search(r'<page width="([\d.]+)" height="([\d.]+)"', line):
             sizes.append((float(found[1]), float(found[2])))
         if found := re.search(r'xMin="([-\d.]+)" yMin="([-\d.]+)" xMax="([-\d.]+)" yMax="([-\d.]+)">(.*)</word>', line):
@@ -153,7 +153,7 @@ def texts_of_package(path):
             if name.lower().endswith(('.ttf', '.otf')):
                 shown += font_texts(data)
             elif name.lower().endswith('.xml'):
-                text = data.decode('utf-8', 'replace')
+                text = re.sub('<ofd:Glyphs>[^<]*', '', data.decode('utf-8', 'replace'))
                 (shown if 'Pages/' in name else found).append(html.unescape(re.sub('<[^>]*>', '', text)))
                 found += [html.unescape(value) for value in re.findall('="([^"]*)"', text) if len(value) > 9]
             else:
@@ -212,7 +212,12 @@ def check(source, masked, copy, words, chosen, kept, suffix, report):
         return any(page == other and box[0] < there[2] + 2 and box[2] > there[0] - 2 and box[1] < there[3] + 2
                    and box[3] > there[1] - 2 for other, there, _ in chosen)
 
-    seen = ''.join(letters(text) for page, box, text in words if page in kept and not is_covered(page, box))
+    def is_below(page, box):  # boxes of some fonts are much higher than their letters
+        x, y = (box[0] + box[2]) / 2, (box[1] + box[3]) / 2
+        return any(page == other and there[0] <= x <= there[2] and there[1] <= y <= there[3]
+                   for other, there, _ in chosen)
+
+    seen = ''.join(letters(text) for page, box, text in words if page in kept and not is_below(page, box))
     shown, others = (texts_of_pdf if suffix == 'pdf' else texts_of_package)(copy)
     texts = [letters(text) for text in shown]
     left_out = {letters(text) for page, _, text in words if page not in kept and len(letters(text)) >= 6}
@@ -220,13 +225,16 @@ def check(source, masked, copy, words, chosen, kept, suffix, report):
         # Words of the format itself are no secrets, nor is what links and bookmarks say of other pages.
         places = texts + ([] if word in left_out or word.isascii() and word.isalpha() and len(word) < 9
                           else [letters(text) for text in others])
-        if word not in seen and any(word in other for other in places):
-            report(f'{masked[-3:]}>{suffix}: a copy of {kept[:9]} still has "{word}"')
-    left = sum(word in texts[0] or any(word in other for other in texts)
-               for word in {letters(text) for page, box, text in words if page in kept and not is_covered(page, box)})
-    all_ = len({letters(text) for page, box, text in words if page in kept and not is_covered(page, box)})
-    if left < 0.9 * all_ - 2:
-        report(f'{masked[-3:]}>{suffix}: a copy of {kept[:9]} has {left} of {all_} words')
+        there = next((other for other in places if word in other), None)
+        if word not in seen and there:
+            at = there.index(word)
+            report(f'{masked[-3:]}>{suffix}: a copy of {kept[:9]} still has "{word}" in '
+                   f'"{there[max(at - 20, 0):at + len(word) + 20]}"')
+    beside = {letters(text) for page, box, text in words if page in kept and not is_covered(page, box)}
+    lost = sorted(word for word in beside if not any(word in other for other in texts))
+    if len(lost) > 0.1 * len(beside) + 2:
+        report(f'{masked[-3:]}>{suffix}: a copy of {kept[:9]} lacks {len(lost)} of {len(beside)} words, '
+               f'such as {lost[len(lost) // 2:][:5]}')
     for place in sorted({1, len(kept)}):
         if not looks_same(picture(masked, kept[place - 1], False), picture(copy, place, suffix == 'ofd')):
             report(f'{masked[-3:]}>{suffix}: page {kept[place - 1]} looks otherwise')

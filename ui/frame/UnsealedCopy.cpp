@@ -1,6 +1,5 @@
 #include "ui/frame/UnsealedCopy.h"
 
-#include <QDate>
 #include <QFileInfo>
 #include <QStringList>
 
@@ -32,4 +31,17 @@ bool acceptsUnsealedCopy(QWidget *parent, IKWDocument *document, const QString &
                         .arg(last.toString(QStringLiteral("yyyy-MM-dd")), copy));
     return lost.isEmpty()
         || KWMessageBox::ask(parent, lost.join(QLatin1Char('\n')) + QStringLiteral("\n是否继续？"));
+}
+
+bool acceptsFreePages(QWidget *parent, const QString &forbidden, const QDate &last, const QString &copy)
+{
+    QStringList bans;
+    if (!forbidden.isEmpty())
+        bans.append(QStringLiteral("不允许") + forbidden);
+    if (last.isValid())
+        bans.append(QStringLiteral("只能阅读到 ") + last.toString(QStringLiteral("yyyy-MM-dd")));
+    return bans.isEmpty()
+        || KWMessageBox::ask(parent,
+            QStringLiteral("原文档%1。%2没有这样的限制。\n是否继续？")
+                .arg(bans.join(QStringLiteral("，")), copy));
 }

@@ -3,10 +3,13 @@
 
 #include <QGuiApplication>
 
+#include "base/IKWGlobalManager.h"
+#include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
 #include "ui/frame/EditGate.h"
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/frame/UnsealedCopy.h"
 #include "ui/jobs/Export.h"
 #include "ui/pages/ClipPageDlg.h"
 #include "ui/pages/KWInsertEmptyPageDlg.h"
@@ -119,7 +122,13 @@ QString PageEditScene::askForFile()
 {
     const QPointer<PageEditScene> self(this);
     const QString file = m_document ? askForPageSource(m_window, this) : QString();
-    return self && m_document ? file : QString();
+    IKWDocManager *const documents = kwGlobal() ? kwGlobal()->docManager() : nullptr;
+    // Packages take the bans along.
+    const bool accepted = !self || !m_document || file.isEmpty() || !documents
+        || m_document->format().kind != PdfDocument
+        || acceptsFreePages(this, documents->forbiddenIn(file), documents->lastDayOf(file),
+            QStringLiteral("加入 PDF 文档的页面"));
+    return self && m_document && accepted ? file : QString();
 }
 
 void PageEditScene::insertEmptyPages(int position)

@@ -13,6 +13,7 @@
 #include "document/BesideWindow.h"
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocument.h"
+#include "ui/frame/UnsealedCopy.h"
 #include "ui/print/PrinterProperties.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
@@ -587,6 +588,11 @@ void KWAbstractPrintDialog::accept()
                 KWMessageBox::Warning);
             return;
         }
+        const bool mayNote = m_document->grants(KWRight::Annotates);
+        if (!acceptsFreePages(this, mayNote ? QString() : QStringLiteral("批注"),
+                m_document->validPeriod().last, QStringLiteral("打印出的 PDF 文件"))
+            || !self)
+            return;
         m_pdfFile = path;
     }
     if (m_printerEditable)

@@ -137,6 +137,12 @@ int ofd_annot_get_kind(const ofd_annot *annot)
     return row->kind == KWPW_ANNOT_SCREEN_MASK && !annot->visible ? KWPW_ANNOT_PAPER_MASK : row->kind;
 }
 
+bool ofd_annot_is_mask(const ofd_annot *annot)
+{
+    const int kind = ofd_annot_get_kind(annot);
+    return kind == KWPW_ANNOT_PAPER_MASK || kind == KWPW_ANNOT_SCREEN_MASK || kind == KWPW_ANNOT_RECTANGLE_DS;
+}
+
 bool ofd_annot_is_revision(const ofd_annot *annot)
 {
     const int kind = ofd_annot_get_kind(annot);
@@ -278,16 +284,12 @@ fz_rect ofd_annot_get_rect(const ofd_annot *annot)
     return shownRect(annot, ofd_annot_get_boundary(annot, true));
 }
 
-static bool coversOnScreen(const ofd_annot *annot)
-{
-    const int kind = annot->visible ? ofd_annot_get_kind(annot) : int(KWPW_ANNOT_UNKNOWN);
-    return kind == KWPW_ANNOT_SCREEN_MASK || kind == KWPW_ANNOT_RECTANGLE_DS;
-}
+static bool coversOnScreen(const ofd_annot *annot) { return annot->visible && ofd_annot_is_mask(annot); }
 
-void ofd_add_masks(const ofd_page *page, std::vector<fz_rect> *places)
+void ofd_add_masks(const ofd_page *page, std::vector<fz_rect> *places, bool paper)
 {
     for (const ofd_annot *annot : page->annots)
-        if (coversOnScreen(annot))
+        if (paper ? ofd_annot_get_kind(annot) == KWPW_ANNOT_PAPER_MASK : coversOnScreen(annot))
             places->push_back(fz_transform_rect(ofd_annot_get_boundary(annot, true), page->fix->matrix));
 }
 

@@ -29,6 +29,7 @@ void ofd_drop_annot(fz_context *ctx, ofd_annot *annot);
 ofd_entry *ofd_annot_read_entry(fz_context *ctx, ofd_annot *annot);
 
 int ofd_annot_get_kind(const ofd_annot *annot);
+bool ofd_annot_is_mask(const ofd_annot *annot);     // for the screen, or for paper alone
 bool ofd_annot_is_revision(const ofd_annot *annot); // a mark for a change of the text
 // What a kind is written as; false for a kind that cannot be made.
 bool ofd_annot_type_of_kind(int kind, const char **type, const char **subtype);
@@ -45,9 +46,9 @@ fz_rect ofd_annot_get_rect(const ofd_annot *annot);
 // What is drawn of it: its Boundary, or as far as its objects reach.
 fz_rect ofd_annot_drawn_area(const ofd_annot *annot);
 
-// Adds the places that masks cover on the screen, in millimetres of the page as shown. What lies there can be
-// neither found nor copied.
-void ofd_add_masks(const ofd_page *page, std::vector<fz_rect> *places);
+// Adds the places that masks cover on the screen, or on paper, in millimetres of the page as shown. What lies
+// there can be neither found nor copied.
+void ofd_add_masks(const ofd_page *page, std::vector<fz_rect> *places, bool paper = false);
 // Whether any page has such a mask. Reads no pages for it.
 int ofd_has_screen_masks(fz_context *ctx, ofd_document *doc);
 

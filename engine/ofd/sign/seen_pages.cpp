@@ -23,7 +23,14 @@ namespace {
 
 const int content = PART_LAYERS | PART_TEMPLATES;
 
-bool isCovered(fz_context *ctx, ofd_page *page, int)
+bool onlyHides(fz_context *ctx, ofd_annot *annot)
+{
+    return ofd_annot_is_mask(annot) && kw_only_hides(ctx, [=](fz_device *device) {
+        ofd_run_page(ctx, annot->page, device, fz_identity, nullptr, "View", 0, annot);
+    });
+}
+
+bool isCoveredByShown(fz_context *ctx, ofd_page *page)
 {
     const auto run = [&](fz_device *device, fz_matrix matrix, const char *usage, int parts) {
         ofd_run_page(ctx, page, device, matrix, nullptr, usage, parts);
@@ -40,6 +47,26 @@ bool isCovered(fz_context *ctx, ofd_page *page, int)
     const fz_rect drawn = kw_drawn_box(ctx, bounds, above);
     return !fz_is_empty_rect(drawn)
         && kw_judge_above(ctx, fz_expand_rect(drawn, 4), 3, below, above, kw_erases_content);
+}
+
+// By masks or by other annotations.
+bool isCovered(fz_context *ctx, ofd_page *page, int masks)
+{
+    using Annots = std::vector<ofd_annot *>;
+    const auto show = [](fz_context *, Annots *others) {
+        for (ofd_annot *annot : *others)
+            annot->hidden = false;
+    };
+    return kw_with_new<Annots>(ctx, [=](Annots *others) {
+        return kw_with(ctx, others, show, [=](Annots *) {
+            for (ofd_annot *annot : page->annots)
+                if (!annot->hidden && onlyHides(ctx, annot) != bool(masks)) {
+                    others->push_back(annot);
+                    annot->hidden = true;
+                }
+            return others->size() < page->annots.size() && isCoveredByShown(ctx, page);
+        });
+    });
 }
 
 // Printers get finer pictures, and other annotations.
@@ -102,7 +129,8 @@ bool isOpen(ofd_document *doc, const ofd_signature *signature, const std::string
 
 } // namespace
 
-kw_finding<int> ofd_find_covered_page(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
+kw_finding<int> ofd_find_covered_page(
+    fz_context *ctx, ofd_document *doc, const ofd_signature *signature, bool masks)
 {
     if (signature->open_annotations.empty())
         return {};
@@ -110,7 +138,7 @@ kw_finding<int> ofd_find_covered_page(fz_context *ctx, ofd_document *doc, const 
     for (const fixpage *page : doc->pages) {
         const std::string &path = paths[page->id];
         const Answer answer = !path.empty() && isOpen(doc, signature, path)
-            ? ask(ctx, doc, page, isCovered, 0, "covered")
+            ? ask(ctx, doc, page, isCovered, masks, "covered")
             : Answer();
         if (answer.value || answer.untold)
             return { page->number, answer.untold };

@@ -9,8 +9,10 @@
 // Pages count from 1; 0 when there is none.
 
 // The first page where annotations that the signature leaves open lie over content like a sheet of
-// paper, on the screen or in print. Lines and marks in colour hide nothing.
-kw_finding<int> ofd_find_covered_page(fz_context *ctx, ofd_document *doc, const ofd_signature *signature);
+// paper, on the screen or in print. Lines and marks in colour hide nothing. `masks`: where this program's own
+// masks do so, which say nothing themselves; else they don't count.
+kw_finding<int> ofd_find_covered_page(
+    fz_context *ctx, ofd_document *doc, const ofd_signature *signature, bool masks = false);
 // The first page that says something else on paper than on the screen. Annotations that
 // the signature leaves open don't count; without one all of them do.
 kw_finding<int> ofd_find_two_faced_page(fz_context *ctx, ofd_document *doc, const ofd_signature *signature);

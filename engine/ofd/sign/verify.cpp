@@ -26,7 +26,7 @@ int ofd_conclude(fz_context *ctx, ofd_signature *signature)
     const int code = kw_judge(&signature->findings, &signature->verdict);
     signature->judged = kw_is_known(code);
     signature->crossed = kw_is_wrong(code);
-    signature->doubtful = code && signature->judged && !signature->crossed;
+    signature->doubtful = signature->judged && !signature->crossed && kw_leaves_mark(signature->findings);
     if (code)
         fz_warn(ctx, "signature %d, code %d: %s", signature->id, code,
             kw_list_findings(signature->findings).c_str());
@@ -205,6 +205,7 @@ static void judgeLooks(
             found->push_back({ code, "", code == OTHER_PICTURE ? "" : kw_page_place(answer.value) });
     };
     judge(ofd_find_covered_page(ctx, doc, signature), TEXT_COVERED, "批注是否遮盖了文档内容");
+    judge(ofd_find_covered_page(ctx, doc, signature, true), MASKED, "遮罩是否遮盖了文档内容");
     if (!signature->plain)
         judge(ofd_lacks_seal(ctx, doc, signature, files), OTHER_PICTURE, "页面上的图案是不是这枚印章的图样");
     judge(ofd_find_two_faced_page(ctx, doc, signature), TWO_FACED, "打印的内容与屏幕上显示的是否相同");

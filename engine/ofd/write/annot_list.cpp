@@ -12,6 +12,8 @@ static ofd_entry *openList(fz_context *ctx, ofd_document *doc)
     const std::string known = ofd_get_annotations_path(ctx, doc);
     if (ofd_entry *list = known.empty() ? nullptr : ofd_read_entry_push(ctx, doc, nullptr, known.c_str()))
         return list;
+    if (!known.empty() && !ofd_has_part(ctx, doc, known)) // the document stays as it was signed
+        return ofd_put_xml_entry(ctx, doc, nullptr, known.c_str(), ofd_new_root(ctx, "Annotations"));
     const ofd_document_part document(ctx, doc);
     const std::string &folder = doc->active->folder,
                       path = ofd_free_part(ctx, doc, folder + "Annotations.xml");
