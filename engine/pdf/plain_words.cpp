@@ -520,6 +520,8 @@ private:
             now.font = name;
             break;
         case keyOf("Tr"):
+            if (in_text && now.letters > 3 && by(0) < 4) // 9.3.6: MuPDF shows no more letters then
+                return wrongPlace;
             now.letters = int(by(0));
             break;
         case keyOf("BDC"):

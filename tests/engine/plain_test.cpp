@@ -165,6 +165,17 @@ TEST(Plain, PagesStandBelowOurSeals)
         { "unseen letters that are drawings",
             pageWith("/Font<</F 5 0 R>>", "3 Tr BT /F 20 Tf 9 640 Td (a) Tj ET",
                 { { 5, letters + "/Resources<<>>>>" }, { 6, pdfStream("", "9 0 d0 0 0 9 9 re f") } }) },
+        { "a zero that is named as a nine",
+            pageWith("/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[48/"
+                     "uni0039]>>>>>>",
+                "BT /F 200 Tf 9 640 Td (0) Tj ET") },
+        { "fewer widths than letters",
+            pageWith("/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 48/LastChar 57/Widths"
+                     "[900]>>>>",
+                "BT /F 99 Tf 9 640 Td (10) Tj ET") },
+        { "letters behind those that clip",
+            pageWith("/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>",
+                "BT /F 99 Tf 7 Tr 9 640 Td (1) Tj 0 Tr (9) Tj ET" + box) },
         { "letters beyond their box",
             pageWith("/Font<</F 5 0 R>>", "BT /F 5 Tf 9 640 Td (a) Tj ET",
                 { { 5, letters + "/Resources<<>>>>" },
