@@ -68,6 +68,8 @@ bool isOddNumber(std::string_view word)
     return end != word.size() || end == begin + 1;
 }
 
+bool hasLetters(std::string_view word) { return word.find_first_not_of("0123456789+-.") != word.npos; }
+
 // Answers false where it takes more.
 bool readShort(kw_pdf_text &text, kw_pdf_token *token)
 {
@@ -92,7 +94,9 @@ bool readShort(kw_pdf_text &text, kw_pdf_token *token)
     const size_t length = size_t(at - bytes);
     if (length == kw_pdf_longest_name || (at != last && *at == '#'))
         return false;
-    token->is_odd = isWord && isOddNumber({ reinterpret_cast<const char *>(bytes), length });
+    const std::string_view word(reinterpret_cast<const char *>(bytes), length);
+    token->is_odd = isWord && isOddNumber(word);
+    token->has_letters = isWord && hasLetters(word);
     Summing(token).addAll(bytes, length);
     text.skip(length);
     return true;
@@ -123,6 +127,7 @@ void readRegular(kw_pdf_text &text, kw_pdf_token *token)
     if (word.empty())
         return;
     token->is_odd = isOddNumber(word);
+    token->has_letters = hasLetters(word);
     token->number = word.size() < 18 && word.find_first_not_of("0123456789") == word.npos ? std::stoll(word)
                                                                                           : -1;
 }
@@ -184,7 +189,7 @@ bool kw_pdf_read_word(kw_pdf_text &text, kw_pdf_token *token)
     token->place = text.place();
     token->number = -1;
     token->sum = 0;
-    token->is_odd = false;
+    token->is_odd = token->has_letters = false;
     if (kw_pdf_is_regular(byte)) {
         const std::string_view last = "endobj"; // often the next object follows without a blank
         static const uint64_t endobj = kw_pdf_sum_of(KW_PLAIN_WORD, last);

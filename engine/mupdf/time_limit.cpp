@@ -6,6 +6,7 @@
 #include "engine/mupdf/lost_content.h"
 #include "engine/mupdf/odd_operators.h"
 #include "engine/mupdf/redirect.h"
+#include "engine/mupdf/unpack_at_once.h"
 
 #include <algorithm>
 #include <atomic>
@@ -50,7 +51,7 @@ struct Thread {
     unsigned steps; // since the clock was read
     time_t tick;    // of the coarse clock, which costs nothing
     long part;
-    int locks;
+    int locks, grants;
     bool late; // it was refused memory because its time is over: making room helps nobody
 };
 thread_local Thread own; // finding it takes as long as getting a block: each does so once
@@ -115,6 +116,8 @@ bool isRefused(Thread &thread, int64_t more)
 {
     const int64_t small = 1 << 16, forSmall = 32 << 20; // with which an operation is undone
     const kw_budget &budget = thread.budget;
+    if (thread.grants && more < forSmall)
+        return false;
     return (thread.late = isOver(thread, 1))
         || (budget.most && more > 0 && budget.taken > budget.most + (more < small ? forSmall : 0));
 }
@@ -158,17 +161,18 @@ int unpackInTime(fz_context *ctx, fz_stream *stream, size_t most)
 
 const fz_alloc_context kwpw_allocator = { nullptr, allocate, resize, release };
 
-kw_budget kw_open_budget(kw_costs *document, double seconds)
+kw_budget kw_open_budget(kw_costs *document, fz_context *ctx, double seconds)
 {
     const kw_budget before = own.budget;
     if (before.most) {
         own.budget.document = document ? document : before.document;
+        own.budget.ctx = ctx ? ctx : before.ctx;
         return before;
     }
     const int64_t callsCount = 1000; // what callers make of a document is no file
     const auto time = int64_t(seconds * second);
     own.budget = { leastMemory, 0, processorTime(), time / 6, document && document->exhausted ? 0 : time, 0,
-        nullptr, 0 };
+        nullptr, ctx, 0 };
     kw_read_file_of(document ? document->read += callsCount : 0);
     own.budget.document = document;
     own.tick = 0;
@@ -182,6 +186,7 @@ void kw_close_budget(const kw_budget &before)
     if (!before.most && own.budget.document && own.budget.refusals)
         ++own.budget.document->exhausted;
     own.budget.document = before.document;
+    own.budget.ctx = before.ctx;
     if (!before.most)
         own.budget.most = 0;
 }
@@ -228,7 +233,7 @@ static void refuse(Thread &thread)
 {
     if (thread.locks || std::uncaught_exceptions())
         return;
-    if (kw_raise_past_objects(thread.budget.document ? thread.budget.document->ctx : nullptr))
+    if (kw_raise_past_objects(thread.budget.ctx))
         throw std::bad_alloc();
 }
 
@@ -240,12 +245,9 @@ void kw_spend(unsigned steps)
 }
 
 void kw_hold_lock(int count) { own.locks += count; }
+void kw_grant_memory(int count) { own.grants += count; }
 
-// Sanitizers have their own, and compare what was made with how it is given back.
-#ifndef __has_feature
-#define __has_feature(name) 0
-#endif
-#if !defined(__SANITIZE_ADDRESS__) && !__has_feature(address_sanitizer)
+#ifndef KW_SANITIZED
 static void *again(size_t size) // where nothing can be refused
 {
     void *const block = malloc(size);
@@ -391,6 +393,9 @@ int __wrap_fz_store_scavenge(fz_context *ctx, size_t size, int *phase)
 // A few bytes may unpack to more blanks than anybody can read, and these take no memory.
 fz_stream *__wrap_fz_open_flated(fz_context *ctx, fz_stream *packed, int window)
 {
+    const int usual = 15;
+    if (fz_stream *const plain = window == usual ? kw_unpack_at_once(ctx, packed) : nullptr)
+        return plain;
     fz_stream *const stream = __real_fz_open_flated(ctx, packed, window);
     unpack.store(stream->next, std::memory_order_relaxed);
     stream->next = unpackInTime;

@@ -168,7 +168,7 @@ TEST_F(Budget, NoSmallFileTakesLongOrMuchMemory)
         mostMemory();
         const int64_t memory = mostMemory();
         const double begin = time();
-        const kw_budget before = kw_open_budget(nullptr, 0.2);
+        const kw_budget before = kw_open_budget(nullptr, nullptr, 0.2);
         useAll(name);
         kw_close_budget(before);
         EXPECT_LT(time() - begin, 2) << file.name;
@@ -189,7 +189,7 @@ TEST_F(Budget, GrowsWithWhatThereIs)
         }
         return true;
     };
-    const kw_budget before = kw_open_budget(nullptr, 0.3);
+    const kw_budget before = kw_open_budget(nullptr, nullptr, 0.3);
     for (int i = 0; i < 20; ++i) {
         kw_begin_part();
         EXPECT_TRUE(work(0.03)) << i;
@@ -224,8 +224,7 @@ TEST_F(Budget, ErrorsOfCppDestroyWhatTheyPass)
         std::string *order;
         ~Note() { *order += "destroyed "; }
     };
-    kw_costs costs = { ctx, 0, 0 };
-    const kw_budget before = kw_open_budget(&costs, 0);
+    const kw_budget before = kw_open_budget(nullptr, ctx, 0);
     fz_try(ctx)
     {
         const auto ask = [&]() __attribute__((noinline))

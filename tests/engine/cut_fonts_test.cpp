@@ -62,7 +62,8 @@ fz_font *newFont(fz_context *ctx, Kind kind)
     return font;
 }
 
-// Two pages with the same font, which show A and B, and Q below a mask.
+// Two pages with the same font, which show A and B, and Q below a mask. Each has a long line of them besides
+// that is too small to be seen.
 std::string twoPages(Kind kind)
 {
     const TestContext ctx;
@@ -82,7 +83,11 @@ std::string twoPages(Kind kind)
                 kind == TRUE_TYPE ? fz_encode_character(ctx, font, letter) : letter);
             codes += code;
         }
-        const std::string content = "BT /F 60 Tf 20 30 Td <" + codes + "> Tj ET";
+        std::string line;
+        for (int i = 0; i < 300; ++i)
+            line += codes;
+        const std::string content = "BT /F 60 Tf 20 30 Td <" + codes + "> Tj /F 0.1 Tf 3 Tr <" + line
+            + "> Tj ET";
         fz_buffer *text = fz_new_buffer_from_copied_data(
             ctx, reinterpret_cast<const unsigned char *>(content.data()), content.size());
         pdf_obj *page = pdf_add_page(ctx, pdf, { 0, 0, 200, 100 }, 0, resources, text);

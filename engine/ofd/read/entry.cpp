@@ -1,5 +1,6 @@
 #include "engine/ofd/read/entry.h"
 
+#include "engine/fitz/budget.h"
 #include "engine/fitz/zip_reader.h"
 #include "engine/ofd/protect/encryption.h"
 
@@ -141,6 +142,7 @@ static void hold(ofd_page *page, ofd_entry *entry)
         page->held.push_back(ofd_keep_entry(entry));
 }
 
+// Raises before the content is the entry's, or not at all: else it had two owners, or none.
 static ofd_entry *put(
     fz_context *ctx, ofd_document *doc, ofd_page *page, const char *path, ofd_xml *xml, fz_buffer *bytes)
 {
@@ -149,6 +151,7 @@ static ofd_entry *put(
         ofd_record_part(ctx, doc, name);
     const int state = ofd_has_archive_entry(ctx, doc, path) ? ENTRY_CHANGED : ENTRY_ADDED;
     ofd_entry *entry = ofd_lookup_entry(doc, path);
+    kw_hold_lock(1);
     if (entry) { // others may hold it, so it gets the new content
         kw_drop_xml_tree(ctx, entry->xml);
         fz_drop_buffer(ctx, entry->bytes);
@@ -162,6 +165,7 @@ static ofd_entry *put(
         cache(doc, entry);
     }
     hold(page, entry);
+    kw_hold_lock(-1);
     return entry;
 }
 
