@@ -571,6 +571,16 @@ TEST(Plain, SlipsInDrawingsLeaveNoDoubtWhereSomebodyHasSigned)
         EXPECT_EQ(document.verify(provider), codes) << drawing;
         EXPECT_EQ(document.sign(provider) == KWPW_OK, std::string(codes) == "0") << drawing;
     }
+    // What stands on the screen alone, or elsewhere at each zoom. The signs of notes say nothing.
+    const std::pair<const char *, const char *> annots[] = { { "/FreeText/F 4", "0" },
+        { "/FreeText", "partly" }, { "/FreeText/F 12", "partly" }, { "/Text", "0" } };
+    for (const auto &[annot, codes] : annots) {
+        const std::string note = std::string("<</Type/Annot/Subtype") + annot
+            + "/Rect[60 60 90 90]/Contents(9)/DA(/Helv 9 Tf 0 g)>>";
+        Signed document(writeFile(
+            "signed.pdf", signedPdf(folder, "-md sha256", "adbe.pkcs7.detached", time(nullptr), note)));
+        EXPECT_EQ(document.verify(provider), codes) << annot;
+    }
     // What asks for a name that is cut off elsewhere finds nothing any more.
     for (const size_t length : { 127, 128 }) {
         Signed document(writeFile("signed.pdf",
