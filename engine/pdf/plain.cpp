@@ -434,6 +434,10 @@ bool Search::isPlainTile(pdf_obj *tile)
     if (pdf_dict_get_int(ctx, tile, PDF_NAME(PaintType)) == 1 // else all have one colour
         && (box.x1 - box.x0 > across * slip || box.y1 - box.y0 > down * slip))
         note(current, IS_DRAWN, "图案的单元互相重叠");
+    const float least = 0.12f; // points: others give a pixel to all that is drawn
+    if (std::min(across, down) * fz_matrix_expansion(pdf_dict_get_matrix(ctx, tile, PDF_NAME(Matrix)))
+        < least)
+        note(current, IS_DRAWN, "图案的单元过小");
     return true;
 }
 
