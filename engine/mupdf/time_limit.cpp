@@ -132,10 +132,12 @@ void *resize(void *, void *block, size_t size)
     return resized;
 }
 
-// As above, but without asking for the size of each new block: that takes as long as getting one.
+// The same without asking for it, which takes as long as getting the block: as malloc rounds it.
+int64_t sizeOfNew(size_t size) { return int64_t(std::max<size_t>((size + 23) & ~size_t(15), 32)) - 8; }
+
 void *allocate(void *, size_t size)
 {
-    const int64_t more = int64_t(std::max<size_t>((size + 23) & ~size_t(15), 32)) - 8; // as malloc rounds it
+    const int64_t more = sizeOfNew(size);
     Thread &thread = own;
     thread.budget.taken += more;
     void *const block = isRefused(thread, more) ? nullptr : malloc(size);
@@ -260,7 +262,7 @@ void *operator new(size_t size)
 {
     Thread &thread = own;
     void *const block = malloc(size ? size : 1);
-    const int64_t more = thread.budget.most ? sizeOf(block) : 0;
+    const int64_t more = thread.budget.most ? sizeOfNew(size) : 0;
     thread.budget.taken += more;
     if (!block || (more && isRefused(thread, more))) {
         thread.budget.taken -= more;
@@ -273,8 +275,12 @@ void *operator new(size_t size)
 void *operator new[](size_t size) { return operator new(size); }
 void operator delete(void *block) noexcept { release(nullptr, block); }
 void operator delete[](void *block) noexcept { release(nullptr, block); }
-void operator delete(void *block, size_t) noexcept { release(nullptr, block); }
-void operator delete[](void *block, size_t) noexcept { release(nullptr, block); }
+void operator delete(void *block, size_t size) noexcept
+{
+    own.budget.taken -= block ? sizeOfNew(size) : 0;
+    free(block);
+}
+void operator delete[](void *block, size_t size) noexcept { operator delete(block, size); }
 #endif
 
 void kwpw_begin_time_limit(fz_cookie *cookie, int seconds)

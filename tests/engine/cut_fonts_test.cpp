@@ -1,3 +1,4 @@
+#include "engine/fitz/cut_font.h"
 #include "engine/fitz/font_list.h"
 #include "engine/pdf/cut_fonts.h"
 #include "tests/engine/file_content.h"
@@ -176,6 +177,11 @@ TEST_F(CutFonts, LeaveThePageAsItIs)
             std::string::npos)
             << kind;
     }
+}
+
+TEST_F(CutFonts, ReadNoTableBehindTheEndOfTheirFile)
+{
+    EXPECT_EQ(kw_find_cff(std::string("OTTO\xff\xff", 6) + std::string(30, '\0')).second, size_t(0));
 }
 
 // Two fonts may share a file: one that pages draw with, and one for what is filled in.

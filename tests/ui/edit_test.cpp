@@ -839,6 +839,48 @@ TEST(EditText, ANumberStaysApartFromTheArabicWordBehindIt)
     EXPECT_NEAR(room(), before, 1);
 }
 
+// Browsers draw each vowel by itself, a little higher or lower than the letters.
+TEST(EditText, ArabicWordsStayWholeInWhateverPiecesTheyWereDrawn)
+{
+    const auto piece = [](const char *id, const char *place, const char *letters) {
+        return QByteArray("<ofd:TextObject ID=\"") + id + "\" Boundary=\"" + place
+            + " 12 9\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"5\">" + letters
+            + "</ofd:TextCode></ofd:TextObject>";
+    };
+    EditedView view(
+        ofdOfObjects(piece("3", "58.5 20", "ا") + piece("4", "60 19.6", "ً") + piece("5", "60 20", "دولار")));
+    for (int i = 0; i < 3; ++i) {
+        view.open();
+        ASSERT_TRUE(view.text->edit());
+        view.typeAtEnd("x");
+        QTest::keyClick(view.text->edit(), Qt::Key_Backspace);
+        view.finishAnnotDrawing();
+        EXPECT_EQ(view.pageText().toStdString(), "دولارًا");
+        EXPECT_EQ(view.doc->objectManager()->textObjects(1, 0).size(), 1);
+    }
+}
+
+// Where all others on the page are held as they look.
+TEST(EditText, BracketsInArabicStayWhatTheyAreHoweverOftenTheyAreEdited)
+{
+    QByteArray lines;
+    for (int line = 0; line < 3; ++line) // from left to right, as typesetters write them
+        lines += "<ofd:TextObject ID=\"" + QByteArray::number(3 + line) + "\" Boundary=\"40 "
+            + QByteArray::number(20 + 9 * line)
+            + " 60 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"2 3 3 3 3\">(درك)م"
+              "</ofd:TextCode></ofd:TextObject>";
+    EditedView view(ofdOfObjects(lines));
+    const QString before = view.pageText();
+    for (int i = 0; i < 3; ++i) {
+        view.open();
+        ASSERT_TRUE(view.text->edit());
+        view.typeAtEnd("x");
+        QTest::keyClick(view.text->edit(), Qt::Key_Backspace);
+        view.finishAnnotDrawing();
+        EXPECT_EQ(view.pageText().toStdString(), before.toStdString());
+    }
+}
+
 // Which way a line in two scripts is read, its looks don't say.
 TEST(EditText, LinesGoOnInTheDirectionInWhichTheyBegan)
 {

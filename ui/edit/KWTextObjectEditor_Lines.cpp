@@ -18,6 +18,13 @@ static const double leastMarginMM = 0.5; // rather than covering the line below
 static const double usualDistance = 1.4; // of lines, em
 static const double raisedEms = 1.6;     // as many of a raised letter has the text beside it at most
 
+// A vowel or an accent: its letter says how it looks and where it stands.
+static bool isMark(uint character)
+{
+    const QChar::Category kind = QChar::category(character);
+    return kind >= QChar::Mark_NonSpacing && kind <= QChar::Mark_Enclosing;
+}
+
 static bool isDirectionMark(uint character) { return character == 0x200e || character == 0x200f; }
 
 QTransform KWTextObjectEditor::toPage() const
@@ -167,6 +174,7 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
         insertLine(&cursor, lines[i]);
     }
     cursor.endEditBlock();
+    fitStandIns(lines);
     setBaselines(lines);
     spreadWords(lines);
     const QTransform turn = QTransform().rotate(m_rotation);
@@ -192,10 +200,16 @@ QVector<double> KWTextObjectEditor::blanksOf(const Line &line) const
             word |= isDirectionMark(uint(letter.code)) ? QRectF() : toLayout.mapRect(letter.rect);
         return word;
     };
+    const auto withMarks = [&](int i) {
+        QRectF box = boxOf(i);
+        for (; line.shaped && i > 0 && isMark(uint(letterAt(i).code)); --i)
+            box |= boxOf(i - 1);
+        return box;
+    };
     QVector<double> gaps;
     for (int i = 0; i + 1 < line.characters.size(); ++i) {
-        const bool isJoined = line.shaped && isWithin(i);
-        const QRectF one = isJoined ? QRectF() : boxOf(i), next = isJoined ? QRectF() : boxOf(i + 1);
+        const bool isJoined = line.shaped && (isWithin(i) || isMark(uint(letterAt(i + 1).code)));
+        const QRectF one = isJoined ? QRectF() : withMarks(i), next = isJoined ? QRectF() : boxOf(i + 1);
         gaps.append(qMax(one.left(), next.left()) - qMin(one.right(), next.right()));
     }
     QVector<double> sorted = gaps;
@@ -204,8 +218,8 @@ QVector<double> KWTextObjectEditor::blanksOf(const Line &line) const
     for (int i = 0; i < gaps.size(); ++i) {
         const uint letter = uint(letterAt(i).code), next = uint(letterAt(i + 1).code);
         const double em = emOf(m_runs[line.characters[i].run].font) * parts;
-        if (isWithin(i) || gaps[i] < usual + widestGap * em || letter == ' ' || next == ' '
-            || (line.shaped && !changesShape(letter) && !changesShape(next)))
+        if (isWithin(i) || (line.shaped && isMark(next)) || gaps[i] < usual + widestGap * em || letter == ' '
+            || next == ' ' || (line.shaped && !changesShape(letter) && !changesShape(next)))
             gaps[i] = 0;
     }
     return gaps;
@@ -215,6 +229,8 @@ void KWTextObjectEditor::insertLine(QTextCursor *cursor, const Line &line)
 {
     const QVector<double> blanks = blanksOf(line);
     double spacing = 0, before = 0;
+    QTextCharFormat latest;
+    uint codeBefore = ' ';
     for (int i = 0; i < line.characters.size(); ++i) {
         const Character &character = line.characters[i];
         const stTextObjectInfo &run = m_runs[character.run];
@@ -235,6 +251,21 @@ void KWTextObjectEditor::insertLine(QTextCursor *cursor, const Line &line)
         format.setFontLetterSpacing(spacing);
         const double raise = (character.place.y() - line.baseline) / parts;
         format.setProperty(Raise, std::abs(raise) < 0.5 ? 0 : std::round(raise * 10) / 10);
+        // Its letters join those of a word, in whatever pieces that was drawn.
+        const auto isAsBefore = [&] {
+            const auto isSame = [&](int property) {
+                return format.property(property) == latest.property(property);
+            };
+            return isSame(Family) && isSame(QTextFormat::ForegroundBrush)
+                && format.fontWeight() == latest.fontWeight() && format.fontItalic() == latest.fontItalic()
+                && std::abs(format.doubleProperty(PointSize) - latest.doubleProperty(PointSize)) < 0.1;
+        };
+        const bool isOfWord = isMark(code)
+            || (changesShape(code) && changesShape(codeBefore) && isAsBefore());
+        if (line.shaped && i > 0 && isOfWord)
+            format = latest;
+        latest = format;
+        codeBefore = blank > 0 ? ' ' : isMark(code) ? codeBefore : code;
         if (i == 0)
             cursor->setBlockCharFormat(formatOf(run));
         cursor->insertText(text, format);
@@ -284,24 +315,65 @@ void KWTextObjectEditor::setBaselines(const QVector<Line> &lines)
     }
 }
 
+double KWTextObjectEditor::widthOf(const Line &line) const
+{
+    const QTransform toLayout = toPage().inverted();
+    QRectF seen;
+    for (const Character &one : line.characters) {
+        const stTextChar &letter = m_runs[one.run].characters[one.index];
+        if (letter.code != ' ')
+            seen |= toLayout.mapRect(letter.rect);
+    }
+    return seen.width();
+}
+
+// A font that places its letters is another one than the document's own. Where its letters are wider, they
+// are made smaller, so that the line ends where it did, and not beyond its column or the page.
+void KWTextObjectEditor::fitStandIns(const QVector<Line> &lines)
+{
+    const double least = 0.6;
+    m_edit->document()->documentLayout()->documentSize(); // lays it out
+    QTextBlock block = m_edit->document()->begin();
+    for (auto line = lines.begin(); line != lines.end(); ++line, block = block.next()) {
+        const double wanted = widthOf(*line), width = block.layout()->lineAt(0).naturalTextWidth(),
+                     given = 0.05 * largestIn(block) * block.text().count(QLatin1Char(' '));
+        if (!line->shaped || isColumn() || wanted <= 0 || width - given < 1.02 * wanted)
+            continue;
+        double fixed = 0; // what the document's own fonts show
+        QVector<QTextFragment> parts;
+        for (auto part = block.begin(); !part.atEnd(); ++part) {
+            if (changesShape(part.fragment().text()))
+                parts.append(part.fragment());
+            else
+                fixed += QFontMetricsF(part.fragment().charFormat().font())
+                             .horizontalAdvance(part.fragment().text());
+        }
+        const double factor = qMax(least, (wanted - fixed) / qMax(1.0, width - given - fixed));
+        for (const QTextFragment &part : qAsConst(parts)) {
+            QTextCursor letters(m_edit->document());
+            letters.setPosition(part.position());
+            letters.setPosition(part.position() + part.length(), QTextCursor::KeepAnchor);
+            QTextCharFormat format = part.charFormat();
+            QFont font = format.font();
+            font.setPixelSize(qMax(1, qRound(font.pixelSize() * factor)));
+            format.setFont(font);
+            format.setProperty(PointSize, format.doubleProperty(PointSize) * factor);
+            letters.setCharFormat(format);
+        }
+    }
+}
+
 // Letters that their font places stand as it sets them, but words where they fill a column have more or less
 // room between them: the line stays as wide as it is.
 void KWTextObjectEditor::spreadWords(const QVector<Line> &lines)
 {
-    const QTransform toLayout = toPage().inverted();
     QTextBlock block = m_edit->document()->begin();
     for (auto line = lines.begin(); line != lines.end(); ++line, block = block.next()) {
-        QRectF seen;
-        for (const Character &one : line->characters) {
-            const stTextChar &letter = m_runs[one.run].characters[one.index];
-            if (letter.code != ' ')
-                seen |= toLayout.mapRect(letter.rect);
-        }
         const QString text = block.text().trimmed();
         const int first = block.position() + block.text().indexOf(text),
                   blanks = text.count(QLatin1Char(' '));
         const double em = largestIn(block),
-                     lacking = seen.width() - block.layout()->lineAt(0).naturalTextWidth();
+                     lacking = widthOf(*line) - block.layout()->lineAt(0).naturalTextWidth();
         const double room = qMax(lacking / qMax(1, blanks), -0.1 * em); // blanks stay blanks
         if (!line->shaped || block.layout()->lineCount() > 1 || std::abs(room) < em / 100 || room > 2 * em)
             continue;

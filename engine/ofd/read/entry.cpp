@@ -26,12 +26,17 @@ bool ofd_is_xml_name(const char *path)
 static bool isDrawn(const char *path, fz_buffer *bytes)
 {
     const std::string_view text(reinterpret_cast<const char *>(bytes->data), bytes->len);
+    const auto isRoot = [&](size_t at) {
+        return at + 1 >= text.size() || (text[at + 1] != '?' && text[at + 1] != '!');
+    };
     size_t root = text.find('<');
-    while (root + 1 < text.size() && strchr("?!", text[root + 1]))
+    while (root != text.npos && !isRoot(root))
         root = text.find('<', root + 1);
-    const std::string_view name = text.substr(std::min(root, text.size())).substr(0, 64);
-    const size_t end = name.find_first_of(" \t\r\n>/"), prefix = name.substr(0, end).find(':');
-    return !ofd_is_xml_name(path) || name.substr(prefix == name.npos ? 1 : prefix + 1, 4) == "Page";
+    if (!ofd_is_xml_name(path) || root == text.npos) // zeros, where a disk has lost a sector
+        return true;
+    std::string_view name = text.substr(root + 1, 64);
+    name = name.substr(0, name.find_first_of(" \t\r\n>/"));
+    return name.substr(name.find(':') + 1, 4) == "Page";
 }
 
 fz_buffer *ofd_read_archive_part(fz_context *ctx, ofd_document *doc, const char *path)
