@@ -434,6 +434,10 @@ bool Search::isPlainTile(pdf_obj *tile)
     if (pdf_dict_get_int(ctx, tile, PDF_NAME(PaintType)) == 1 // else all have one colour
         && (box.x1 - box.x0 > across * slip || box.y1 - box.y0 > down * slip))
         note(current, IS_DRAWN, "图案的单元互相重叠");
+    const float least = 0.12f; // points: others give a pixel to all that is drawn
+    if (std::min(across, down) * fz_matrix_expansion(pdf_dict_get_matrix(ctx, tile, PDF_NAME(Matrix)))
+        < least)
+        note(current, IS_DRAWN, "图案的单元过小");
     return true;
 }
 
@@ -520,8 +524,22 @@ bool Search::isPlainFont(pdf_obj *font)
     const int flags = pdf_dict_get_int(ctx, about, PDF_NAME(Flags)) & (symbolic | other);
     const bool byCodes = is(get(font, "Subtype"), "TrueType")
         && (!get(font, "Encoding") || flags == symbolic);
-    if (pdf_obj *const compact = get(about, "FontFile3"))
+    pdf_obj *const compact = get(about, "FontFile3"), *const encoding = get(font, "Encoding"),
+                   *const names = get(encoding, "Differences"), *const widths = get(font, "Widths");
+    if (compact)
         add(current, compact, "Program");
+    const int first = pdf_to_int(ctx, get(font, "FirstChar")), last = pdf_to_int(ctx, get(font, "LastChar"));
+    bool isOdd = (byCodes && names) || (widths && pdf_array_len(ctx, widths) <= last - first);
+    if (!compact && !file && !get(about, "FontFile") && !get(font, "CharProcs")) { // by readers' own fonts
+        const char *const order = pdf_to_str_buf(ctx, get(inner, "CIDSystemInfo/Ordering"));
+        isOdd = isOdd || (inner && !strcmp(order, "Identity"));
+        for (int i = 0; i < pdf_array_len(ctx, names) && !isOdd; ++i) {
+            const char *const name = pdf_to_name(ctx, pdf_array_get(ctx, names, i));
+            isOdd = *name && *name != '.' && !fz_unicode_from_glyph_name_strict(name);
+        }
+    }
+    if (isOdd)
+        note(current, IS_DRAWN, "字体没有说明它的字形");
     return !byCodes || !pdf_is_stream(ctx, file) || !hasTwoShapes(file, true);
 }
 

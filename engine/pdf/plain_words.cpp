@@ -366,6 +366,26 @@ private:
         const bool begins = lines.size() == piece;
         lines.push_back({ begins ? u : lines.back().to_x, begins ? v : lines.back().to_y, u, v });
     }
+    void goRound(double x, double y, double width, double height)
+    {
+        for (const int corner : { 0, 1, 3, 2, 0 })
+            goOn(x + (corner & 1 ? width : 0), y + (corner & 2 ? height : 0));
+    }
+    // Whether what is drawn in one unit is hair, too.
+    bool isDenseThing()
+    {
+        goRound(0, 0, 1, 1);
+        endPiece();
+        const bool dense = isDense(slim);
+        forgetPath();
+        return dense;
+    }
+    void forgetPath()
+    {
+        lines.clear();
+        slim.clear();
+        piece = 0;
+    }
     void endPiece()
     {
         double area = 0, length = 0; // twice
@@ -443,9 +463,7 @@ private:
             for (int i = 0; i + 1 < count && key != keyOf("re"); i += 2)
                 goOn(operands[i].value, operands[i + 1].value);
             if (key == keyOf("re"))
-                for (const int corner : { 0, 1, 3, 2, 0 })
-                    goOn(operands[0].value + (corner & 1 ? operands[2].value : 0),
-                        operands[1].value + (corner & 2 ? operands[3].value : 0));
+                goRound(operands[0].value, operands[1].value, operands[2].value, operands[3].value);
             for (int i = 0; i + 1 < count; i += 2) // of a rectangle also its size
                 reach(operands[i].value, operands[i + 1].value);
             return nullptr;
@@ -462,9 +480,7 @@ private:
             const bool isHair = now.width == 0 || (now.is_light && now.width < thin),
                        isOdd = strchr("fF", first) ? isDense(slim)
                                                    : strchr("SsBb", first) && isHair && isDense(lines);
-            lines.clear();
-            slim.clear();
-            piece = 0;
+            forgetPath();
             return isClip || isDot ? wrongPlace : isOdd ? hairs : nullptr;
         }
         case InText:
@@ -500,12 +516,14 @@ private:
         case keyOf("BI"):
             result.paint = true;
             reach(1, 1);
-            return passPicture();
+            if (const char *const fault = passPicture())
+                return fault;
+            return isDenseThing() ? hairs : nullptr;
         case keyOf("Do"):
         case keyOf("sh"):
             result.paint = true;
             result.lost = result.lost || std::fabs(m.e) + std::fabs(m.f) > 2e6;
-            break;
+            return key == keyOf("Do") && isDenseThing() ? hairs : nullptr;
         case keyOf("w"):
             now.width = by(0) * std::max(std::fabs(m.a) + std::fabs(m.c), std::fabs(m.b) + std::fabs(m.d));
             break;
@@ -520,6 +538,8 @@ private:
             now.font = name;
             break;
         case keyOf("Tr"):
+            if (in_text && now.letters > 3 && by(0) < 4) // 9.3.6: MuPDF shows no more letters then
+                return wrongPlace;
             now.letters = int(by(0));
             break;
         case keyOf("BDC"):

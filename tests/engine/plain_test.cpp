@@ -165,6 +165,17 @@ TEST(Plain, PagesStandBelowOurSeals)
         { "unseen letters that are drawings",
             pageWith("/Font<</F 5 0 R>>", "3 Tr BT /F 20 Tf 9 640 Td (a) Tj ET",
                 { { 5, letters + "/Resources<<>>>>" }, { 6, pdfStream("", "9 0 d0 0 0 9 9 re f") } }) },
+        { "a zero that is named as a nine",
+            pageWith("/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[48/"
+                     "uni0039]>>>>>>",
+                "BT /F 200 Tf 9 640 Td (0) Tj ET") },
+        { "fewer widths than letters",
+            pageWith("/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 48/LastChar 57/Widths"
+                     "[900]>>>>",
+                "BT /F 99 Tf 9 640 Td (10) Tj ET") },
+        { "letters behind those that clip",
+            pageWith("/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>",
+                "BT /F 99 Tf 7 Tr 9 640 Td (1) Tj 0 Tr (9) Tj ET" + box) },
         { "letters beyond their box",
             pageWith("/Font<</F 5 0 R>>", "BT /F 5 Tf 9 640 Td (a) Tj ET",
                 { { 5, letters + "/Resources<<>>>>" },
@@ -327,7 +338,9 @@ TEST(Plain, AnnotationsShowTheSameOnPaper)
         "/Subtype/Stamp/F 28" + looks, "/Subtype/Stamp/F 4/Name/Draft" + states,
         "/Subtype/Stamp/F 4/AS/On" + states, field + "/Btn" + states, field + "/Btn/F 4/AS/Off" + states,
         field + "/Btn/F 4/V/Yes/AS/Yes" + states, field + "/Btn/Ff 65536" + looks,
-        field + "/Tx/V(9)/DA(/Helv 99 Tf 0 g)", field + "/Sig" + looks };
+        field + "/Tx/V(9)/DA(/Helv 99 Tf 0 g)", field + "/Sig" + looks,
+        // Others draw what they like, and nothing is seen here.
+        field + "/Sig/F 4/MK<</BG[0]>>", "/Subtype/Stamp/F 4/AP 7" };
     for (const std::string &entries : cases) {
         Signed document(pageWith("", "0 g 0 620 220 9 re f",
             { { 5, "<</Type/Annot/Rect[9 640 99 740]" + entries + ">>" },
@@ -341,6 +354,35 @@ TEST(Plain, AnnotationsShowTheSameOnPaper)
         EXPECT_LE(difference(looksOf(sealed), before), 9) << entries;
         const bool isForClicks = entries == cases[0];
         EXPECT_LE(isForClicks ? 0 : difference(looksOf(sealed, true), before), 9) << entries;
+    }
+}
+
+// Some readers see the gap between the parts as a blank, others as nothing.
+TEST(Plain, NoTextGoesOnInTheNextPart)
+{
+    TestProvider provider;
+    const std::string begin = "BT /F 99 Tf 9 640 Td (1",
+                      font = "<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>";
+    for (const bool whole : { true, false }) {
+        Signed document(pageWith("", begin + (whole ? "0) Tj " : ""),
+            { { 3, "<</Type/Page/Parent 2 0 R/Contents[4 0 R 5 0 R]/Resources" + font + ">>" },
+                { 5, pdfStream("", whole ? "ET" : "0) Tj ET") } }));
+        ASSERT_EQ(document.sign(provider), KWPW_OK) << document.message();
+        const std::string sealed = readFile(document.save("sealed.pdf"));
+        EXPECT_EQ(sealed.find(begin) != sealed.npos, whole);
+    }
+}
+
+TEST(Plain, PagesThatNothingIsLeftOfHaveTheSizeThatIsShown)
+{
+    TestProvider provider;
+    for (const std::string box : { "[50 50 50 50]", "[5000 5000 6000 6000]" }) {
+        Signed document(pageWith("", "0 g 0 620 220 99 re f", {}, "/CropBox" + box));
+        const std::string before = looksOf(document);
+        ASSERT_EQ(document.sign(provider), KWPW_OK) << box << document.message();
+        const std::string sealed = document.save("sealed.pdf");
+        EXPECT_EQ(pdfObject(readFile(sealed), 3).find(box), std::string::npos) << box;
+        EXPECT_LE(difference(looksOf(Signed(sealed)), before), 0) << box;
     }
 }
 
@@ -360,6 +402,8 @@ TEST(Plain, LittleIsDrawnWhereNothingHasAWidth)
         { rows(0.3f, "0 0 99 1 re f"), true },
         { "1 G .01 w" + rows(0.3f, "0 0 m 99 0 l S 9 9 m n"), false },
         { ".01 w" + rows(0.3f, "0 0 m 99 0 l S"), true },
+        { rows(0.3f, "q 99 0 0 .01 0 0 cm BI /W 1/H 1/BPC 8/CS/G ID \1 EI Q"), false },
+        { rows(5, "q 99 0 0 .01 0 0 cm BI /W 1/H 1/BPC 8/CS/G ID \1 EI Q"), true },
     };
     for (const auto &[drawing, plain] : cases)
         EXPECT_EQ(countOdd(pageWith("", drawing)).first, !plain) << drawing.substr(0, 60);
@@ -528,6 +572,16 @@ TEST(Plain, SlipsInDrawingsLeaveNoDoubtWhereSomebodyHasSigned)
             "signed.pdf", signedPdf(folder, "-md sha256", "adbe.pkcs7.detached", time(nullptr), stamp)));
         EXPECT_EQ(document.verify(provider), codes) << drawing;
         EXPECT_EQ(document.sign(provider) == KWPW_OK, std::string(codes) == "0") << drawing;
+    }
+    // What stands on the screen alone, or elsewhere at each zoom. The signs of notes say nothing.
+    const std::pair<const char *, const char *> annots[] = { { "/FreeText/F 4", "0" },
+        { "/FreeText", "partly" }, { "/FreeText/F 12", "partly" }, { "/Text", "0" } };
+    for (const auto &[annot, codes] : annots) {
+        const std::string note = std::string("<</Type/Annot/Subtype") + annot
+            + "/Rect[60 60 90 90]/Contents(9)/DA(/Helv 9 Tf 0 g)>>";
+        Signed document(writeFile(
+            "signed.pdf", signedPdf(folder, "-md sha256", "adbe.pkcs7.detached", time(nullptr), note)));
+        EXPECT_EQ(document.verify(provider), codes) << annot;
     }
     // What asks for a name that is cut off elsewhere finds nothing any more.
     for (const size_t length : { 127, 128 }) {

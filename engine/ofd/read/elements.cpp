@@ -89,17 +89,18 @@ static const struct {
 };
 
 // What those attributes and elements hold that place things and let them show: so many numbers, * any, a
-// whole one (#), one up to 255 (%) or a yes or no (?), or never a yes (-): sizes would follow the window.
+// whole one (#), those of a colour, up to 255 each (%), or a yes or no (?), or never a yes (-): sizes would
+// follow the window.
 // Paths (~) only tell how far they reach.
 static const struct {
     std::string_view name;
     char holds;
 } values[] = { { "Boundary", '4' }, { "CTM", '6' }, { "Size", '1' }, { "X", '1' }, { "Y", '1' },
-    { "DeltaX", '*' }, { "DeltaY", '*' }, { "HScale", '1' }, { "Alpha", '%' }, { "LineWidth", '1' },
-    { "DashPattern", '*' }, { "Visible", '?' }, { "Fill", '?' }, { "Stroke", '?' }, { "PhysicalBox", '4' },
-    { "ApplicationBox", '4' }, { "ReadDirection", '#' }, { "CharDirection", '#' }, { "CodePosition", '#' },
-    { "CodeCount", '#' }, { "GlyphCount", '#' }, { "NoZoom", '-' }, { "NoRotate", '-' },
-    { "AbbreviatedData", '~' } };
+    { "DeltaX", '*' }, { "DeltaY", '*' }, { "HScale", '1' }, { "Alpha", '%' }, { "Value", '%' },
+    { "LineWidth", '1' }, { "DashPattern", '*' }, { "Visible", '?' }, { "Fill", '?' }, { "Stroke", '?' },
+    { "PhysicalBox", '4' }, { "ApplicationBox", '4' }, { "ReadDirection", '#' }, { "CharDirection", '#' },
+    { "CodePosition", '#' }, { "CodeCount", '#' }, { "GlyphCount", '#' }, { "NoZoom", '-' },
+    { "NoRotate", '-' }, { "AbbreviatedData", '~' } };
 
 namespace {
 
@@ -267,6 +268,23 @@ static bool areNumbers(std::string_view text, int count)
     return !count;
 }
 
+// Others go to the nearest one that there is, or count from 0 again. A "#" begins a hexadecimal one.
+static bool areShares(std::string_view text)
+{
+    int count = 0;
+    for (; !text.empty(); ++count) {
+        const size_t end = std::min(text.find_first_of(" ,\t\r\n"), text.size());
+        const std::string one(text.substr(0, end));
+        text.remove_prefix(std::min(end + 1, text.size()));
+        if (one.empty())
+            --count;
+        else if (one[0] != '#'
+            && (!areNumbers(one, 1) || one.find_first_of("eE-") != one.npos || atof(one.c_str()) > 255))
+            return false;
+    }
+    return count == 1 || count == 3 || count == 4;
+}
+
 // What nobody can read counts as missing, which means yes: a "True" does no harm.
 static bool isDecided(std::string_view text)
 {
@@ -306,8 +324,7 @@ static bool hasValue(std::string_view name, std::string_view text)
                 : value.holds == '*'  ? areOffsets(text)
                 // Programs add a fraction, which changes little, but "2e2" means 2 to many.
                 : value.holds == '#' ? areNumbers(text, 1) && text.find_first_of("eE") == text.npos
-                : value.holds == '%' ? areNumbers(text, 1) && text.find_first_of("eE-") == text.npos
-                    && atof(std::string(text).c_str()) <= 255
+                : value.holds == '%' ? areShares(text)
                                      : areNumbers(text, value.holds - '0');
         }
     return true;
