@@ -146,10 +146,12 @@ enum kw_pdf_word_kind {
 struct kw_pdf_token {
     kw_pdf_word_kind kind = KW_NO_WORD;
     int64_t place = 0;
-    int64_t number = -1;             // when it is one, and not less than zero
+    int64_t number = -1;             // when it is a whole one without a sign
+    double value = 0;                // of any number
     uint64_t sum = 0, beginning = 0; // of all its bytes, and of those of the longest name; none of a string
     size_t length = 0;
-    bool is_odd = false; // it begins like a number, and is none (7.3.3) or needs more than 32 bits
+    bool is_number = false; // it begins like one, but
+    bool is_odd = false;    // is none (7.3.3) or needs more than 32 bits
 };
 
 const size_t kw_pdf_longest_name = 127; // bytes that MuPDF reads of one

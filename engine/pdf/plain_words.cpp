@@ -1,12 +1,9 @@
 #include "engine/pdf/plain_words.h"
 
-#include "engine/fitz/pdf_bytes.h"
+#include "engine/fitz/pdf_words.h"
 
-#include <algorithm>
 #include <cctype>
 #include <cmath>
-#include <cstdint>
-#include <cstring>
 #include <unordered_map>
 #include <utility>
 
@@ -27,8 +24,8 @@ enum Part : char {
 };
 
 struct Operator {
-    // n: number, u: none below 0, 7 and 2: whole, up to that, N: name, s: string, a: numbers, t: strings and
-    // numbers, p: name or dictionary, c: a colour
+    // Numbers: A and B whole ones up to 2 and 7, C none below 0, D any. N: name, s: string, a: numbers, t:
+    // strings and numbers, p: name or dictionary, c: a colour
     const char *operands;
     Part part;
     const char *names, *list = nullptr; // of the resources, where it has something by its name
@@ -36,42 +33,42 @@ struct Operator {
 
 const Operator operators[] = {
     { "", OnPage, "q Q BI" },
-    { "nnnnnn", OnPage, "cm" },
+    { "DDDDDD", OnPage, "cm" },
     { "N", OnPage, "Do", "XObject" },
     { "N", OnPage, "sh", "Shading" },
-    { "u", Anywhere, "w" },
-    { "2", Anywhere, "J j" },
-    { "n", Anywhere, "M i Tc Tw Tz TL Ts" },
-    { "an", Anywhere, "d" },
+    { "C", Anywhere, "w" },
+    { "A", Anywhere, "J j" },
+    { "D", Anywhere, "M i Tc Tw Tz TL Ts" },
+    { "aD", Anywhere, "d" },
     { "N", Anywhere, "gs", "ExtGState" },
     { "N", Anywhere, "ri MP BMC" },
     { "Np", Anywhere, "DP BDC" },
     { "", Anywhere, "EMC BX EX" },
-    { "nn", BeginsPath, "m" },
-    { "nnnn", BeginsPath, "re" },
-    { "nn", InPath, "l" },
-    { "nnnnnn", InPath, "c" },
-    { "nnnn", InPath, "v y" },
+    { "DD", BeginsPath, "m" },
+    { "DDDD", BeginsPath, "re" },
+    { "DD", InPath, "l" },
+    { "DDDDDD", InPath, "c" },
+    { "DDDD", InPath, "v y" },
     { "", InPath, "h" },
     { "", Clips, "W W*" },
     { "", Paints, "n S s f F f* B B* b b*" },
     { "", BeginsText, "BT" },
     { "", EndsText, "ET" },
-    { "Nn", Anywhere, "Tf", "Font" },
-    { "7", Anywhere, "Tr" },
-    { "nn", InText, "Td TD" },
-    { "nnnnnn", InText, "Tm" },
+    { "ND", Anywhere, "Tf", "Font" },
+    { "B", Anywhere, "Tr" },
+    { "DD", InText, "Td TD" },
+    { "DDDDDD", InText, "Tm" },
     { "", InText, "T*" },
     { "s", InText, "Tj '" },
     { "t", InText, "TJ" },
-    { "nns", InText, "\"" },
-    { "nn", Anywhere, "d0" },
-    { "nnnnnn", Anywhere, "d1" },
+    { "DDs", InText, "\"" },
+    { "DD", Anywhere, "d0" },
+    { "DDDDDD", Anywhere, "d1" },
     { "N", Colours, "CS cs" },
     { "c", Colours, "SC sc SCN scn" },
-    { "n", Colours, "G g" },
-    { "nnn", Colours, "RG rg" },
-    { "nnnn", Colours, "K k" },
+    { "D", Colours, "G g" },
+    { "DDD", Colours, "RG rg" },
+    { "DDDD", Colours, "K k" },
 };
 
 constexpr uint32_t keyOf(std::string_view word)
@@ -98,20 +95,19 @@ const Operator *findOperator(uint32_t key)
     return found == all.end() ? nullptr : found->second;
 }
 
-const char unknownWord[] = "绘图内容中有标准没有的指令", wrongOperands[] = "绘图指令的参数不符合标准",
-           wrongPlace[] = "绘图指令的次序不符合标准", wrongPicture[] = "绘图内容中有不完整的图片",
-           ownColour[] = "由别处着色的图案或字形自带颜色", hairs[] = "绘图内容由大量没有宽度的线条组成",
-           outside[] = "字形超出了它自己的范围", otherColour[] = "图案的颜色取决于它所在的绘图内容";
+const char wrongOperands[] = "绘图指令的参数不符合标准", wrongPlace[] = "绘图指令的次序不符合标准",
+           wrongPicture[] = "绘图内容中有不完整的图片";
 
 struct Matrix {
     double a = 1, b = 0, c = 0, d = 1, e = 0, f = 0;
+    double scale() const { return std::max(std::fabs(a) + std::fabs(c), std::fabs(b) + std::fabs(d)); }
 };
 
 class Reader {
 public:
-    Reader(std::string_view drawing, kw_pdf_drawn drawn)
-        : at(drawing.data())
-        , end(drawing.data() + drawing.size())
+    Reader(std::string_view words, kw_pdf_drawn drawn)
+        : drawing(words)
+        , text(words, 0, words.size())
         , kind(drawn)
         , isLetter(drawn == DRAWN_LETTER)
     {
@@ -121,9 +117,7 @@ public:
 
     kw_pdf_words read()
     {
-        const auto note = [this](const char *fault) { result.fault = result.fault ? result.fault : fault; };
-        while (skipBlanks()) {
-            const char *const begin = at;
+        while (kw_pdf_read_word(text, &token)) {
             const char found = readOperand();
             if (found != Word && (found == Fault || count == most)) {
                 note(wrongOperands);
@@ -131,19 +125,22 @@ public:
                 tag = count ? tag : name;
                 operands[count++] = { found, number };
             } else {
-                const std::string_view word(begin, size_t(at - begin));
-                const Operator *const known = word.size() > 3 ? nullptr : findOperator(keyOf(word));
-                note(known ? use(*known, keyOf(word)) : unknown ? nullptr : unknownWord);
-                result.lost = result.lost || (!known && !unknown && isLetter); // there MuPDF may end
+                const Operator *const known = word().size() > 3 ? nullptr : findOperator(keyOf(word()));
+                note(known ? use(*known, keyOf(word())) : mayBe ? nullptr : "绘图内容中有标准没有的指令");
+                result.lost = result.lost || (!known && !mayBe && isLetter); // there MuPDF may end
                 count = 0;
             }
         }
-        note(isLong ? wrongOperands : count || in_text || path || clip ? wrongPlace : nullptr);
+        note(count || in_text || path || clip ? wrongPlace : nullptr);
         return std::move(result);
     }
 
 private:
     enum { Word = 'w', Fault = 'x' };
+    struct Operand {
+        char kind;
+        double value;
+    };
     struct State {
         Matrix matrix;
         std::string_view colours[2], font; // names; of lines, and of all else; empty: as around the drawing
@@ -153,17 +150,16 @@ private:
         bool is_light = true;              // so are they, and hide what lies below; nobody knows those around
     };
     static const int most = 33;
+    static constexpr double farthest = 2e6; // an eighth of a point is lost there
 
-    const char *at, *const end;
+    const std::string_view drawing;
+    kw_pdf_text text;
+    kw_pdf_token token; // the latest word
     kw_pdf_drawn kind;
     const bool isLetter;
     kw_pdf_words result;
-    struct {
-        char kind;
-        double value;
-    } operands[most];
-    int count = 0, unknown = 0, lines = 0;                  // `unknown`: words may be
-    bool isLong = false;                                    // some number was
+    Operand operands[most] = {};
+    int count = 0, lines = 0, mayBe = 0;                    // `mayBe`: unknown words
     bool in_text = false, path = false, clip = false;       // the path waits for being painted
     bool is_point = false, is_dot = false;                  // what was begun last, and some part of the path
     int depth = 0;                                          // of lists within each other
@@ -172,132 +168,86 @@ private:
     State now;
     std::vector<State> saved;
 
+    void note(const char *fault) { result.fault = result.fault ? result.fault : fault; }
+
     // ---- operands (7.2 and 7.3) ----
 
-    bool skipBlanks()
+    std::string_view word() const
     {
-        for (; at < end; ++at)
-            if (*at == '%')
-                at = std::find_if(at, end, [](char byte) { return byte == '\r' || byte == '\n'; }) - 1;
-            else if (kw_pdf_kind_of(*at) != KW_PDF_BLANK)
-                return true;
-        return false;
-    }
-    std::string_view readWord()
-    {
-        const char *const begin = at;
-        while (at < end && kw_pdf_kind_of(*at) == KW_PDF_REGULAR)
-            ++at;
-        return { begin, size_t(at - begin) };
+        return drawing.substr(size_t(token.place), size_t(text.place() - token.place));
     }
 
-    // With more digits MuPDF reads another number.
+    // In a string it counts as a line feed (7.3.4.2); MuPDF keeps it.
+    bool hasBareReturn() const
+    {
+        const char *at = word().find('\r') == drawing.npos ? word().end() : word().begin();
+        while (at < word().end() && *at != '\r')
+            at += *at == '\\' ? 2 : 1;
+        return at < word().end();
+    }
+
     char readNumber()
     {
-        const long longest = 40, mostOfWhole = 9;
-        const bool below = *at == '-';
-        at += below || *at == '+';
-        const char *const begin = at, *point = nullptr;
-        double unit = 1;
-        number = 0;
-        for (; at < end && ((*at >= '0' && *at <= '9') || (*at == '.' && !point)); ++at)
-            if (*at == '.')
-                point = at;
-            else
-                number = point ? number + (*at - '0') * (unit *= 0.1) : number * 10 + (*at - '0');
-        const long length = at - begin - (point ? 1 : 0);
-        if (!readWord().empty() || !length || length > longest)
+        const size_t longest = 40;
+        const double mostOfWhole = 1e9;
+        number = token.value;
+        if (token.is_odd || token.length > longest || std::fabs(number) >= mostOfWhole) // MuPDF reads another
             return Fault;
-        isLong = isLong || (point ? point : at) - begin > mostOfWhole;
-        number = below ? -number : number;
-        return number < 0 ? 'n' : point || number > 7 ? 'u' : number > 2 ? '7' : '2';
+        return number < 0 ? 'D' : token.number < 0 || number > 7 ? 'C' : number > 2 ? 'B' : 'A';
     }
 
     char readOperand()
     {
-        const size_t longestName = 127; // that MuPDF reads
-        switch (*at) {
-        case '/':
-            ++at;
-            name = readWord();
-            return name.size() <= longestName ? 'N' : char(Fault);
-        case '(':
-            return readString();
-        case '<':
-            if (at + 1 < end && at[1] == '<')
-                return readInner(true);
-            while (++at < end && (isxdigit((unsigned char)*at) || kw_pdf_kind_of(*at) == KW_PDF_BLANK)) { }
-            return at < end && *at++ == '>' ? 's' : char(Fault);
-        case '[':
-            return readInner(false);
+        const auto isDigit = [](char byte) { return isxdigit((unsigned char)byte) || kw_pdf_is_blank(byte); };
+        switch (token.kind) {
+        case KW_PLAIN_WORD:
+            return token.is_number ? readNumber() : char(Word);
+        case KW_NAME:
+            name = word().substr(1);
+            return name.size() <= kw_pdf_longest_name ? 'N' : char(Fault);
+        case KW_STRING:
+            return word().back() == ')' && !hasBareReturn() ? 's' : char(Fault);
+        case KW_DIGITS:
+            return word().back() == '>' && std::all_of(word().begin() + 1, word().end() - 1, isDigit)
+                ? 's'
+                : char(Fault);
+        case KW_OPEN_LIST:
+        case KW_OPEN_DICT:
+            return readInner(token.kind == KW_OPEN_LIST ? KW_CLOSE_LIST : KW_CLOSE_DICT);
         default:
-            if ((*at >= '0' && *at <= '9') || *at == '-' || *at == '.' || *at == '+')
-                return readNumber();
-            if (!readWord().empty())
-                return Word;
-            ++at;
             return Fault;
         }
     }
 
-    char readString()
-    {
-        int depth = 0;
-        bool proper = true;
-        for (; at < end; ++at)
-            if (*at == '\\')
-                ++at;
-            else if (*at == ')' && !--depth) {
-                ++at;
-                return proper ? 's' : char(Fault);
-            } else {
-                depth += *at == '(';
-                proper = proper && *at != '\r'; // 7.3.4.2: it counts as a line feed; MuPDF keeps it
-            }
-        at = end;
-        return Fault;
-    }
-
     // a: of numbers alone, t: of strings, too, l: of other things, d: a dictionary
-    char readInner(bool isDict)
+    char readInner(kw_pdf_word_kind last)
     {
         const int deepest = 30;
-        char found = isDict ? 'd' : 'a';
+        char found = last == KW_CLOSE_DICT ? 'd' : 'a';
         least = 1e9;
         largest = -1e9;
-        for (at += isDict ? 2 : 1; skipBlanks() && depth < deepest;) {
-            if (*at == (isDict ? '>' : ']')) {
-                at += isDict ? 2 : 1;
-                return at <= end ? found : char(Fault);
-            }
-            const char *const begin = at;
-            ++depth;
-            const char member = readOperand();
+        while (kw_pdf_read_word(text, &token) && token.kind != last) {
+            const char member = ++depth < deepest ? readOperand() : char(Fault);
             --depth;
-            const std::string_view word(begin, size_t(at - begin));
             if (member == Fault
-                || (member == Word && word != "true" && word != "false" && word != "null" && word != "R"))
-                break;
+                || (member == Word && word() != "true" && word() != "false" && word() != "null"
+                    && word() != "R"))
+                return Fault;
             if (found == 'a' || found == 't')
-                found = strchr("27un", member) ? found : member == 's' ? 't' : 'l';
+                found = member <= 'D' ? found : member == 's' ? 't' : 'l';
             least = std::min(least, number);
             largest = std::max(largest, number);
         }
-        return Fault;
+        return token.kind == last ? found : char(Fault);
     }
 
-    bool fit(const char *expected) const
+    bool fit(std::string_view expected) const
     {
-        static const char numbers[] = "27un"; // each is one of those behind it, too
-        int i = 0;
-        for (; expected[i] && i < count; ++i) {
-            const char is = operands[i].kind, wanted = expected[i];
-            const char *const one = strchr(numbers, is), *const other = strchr(numbers, wanted);
-            if (is != wanted && !(one && other && one <= other) && !(wanted == 't' && is == 'a')
-                && !(wanted == 'p' && (is == 'd' || is == 'N')))
-                return false;
-        }
-        return !expected[i] && i == count;
+        const auto takes = [](char wanted, const Operand &one) {
+            return one.kind == wanted || (wanted <= 'D' && one.kind < wanted)
+                || (wanted == 't' && one.kind == 'a') || (wanted == 'p' && strchr("dN", one.kind));
+        };
+        return std::equal(expected.begin(), expected.end(), operands, operands + count, takes);
     }
 
     // ---- what they do ----
@@ -317,7 +267,7 @@ private:
     // Where large numbers cancel out, some of the place is lost.
     void reach(double x, double y, bool draws = true)
     {
-        const double farthest = 2e6, onPage = 1e5; // an eighth of a point is lost there
+        const double onPage = 1e5;
         const Matrix &m = now.matrix;
         const auto add = [&](double first, double second, double third) {
             const double sum = first + second + third;
@@ -330,7 +280,7 @@ private:
                      edge = std::max(box[2] - box[0], box[3] - box[1]) / 10 + 1;
         if (draws && edge > 1
             && (u < box[0] - edge || v < box[1] - edge || u > box[2] + edge || v > box[3] + edge))
-            result.fault = outside; // 9.6.4
+            result.fault = "字形超出了它自己的范围"; // 9.6.4
     }
 
     // Of a colour that is set for lines, or for all else.
@@ -339,33 +289,29 @@ private:
         static const char *const devices[] = { "", "DeviceGray", "", "DeviceRGB", "DeviceCMYK" };
         std::string_view &space = now.colours[isLine];
         const bool isNamed = count && operands[count - 1].kind == 'N';
-        const double pale = 0.8;
-        now.is_light = isLine ? count > isNamed : now.is_light;
-        for (int i = 0; isLine && i < count - isNamed; ++i)
-            now.is_light = now.is_light
-                && (count - isNamed == 4 ? operands[i].value < 1 - pale : operands[i].value > pale);
-        if (*found.operands != 'c') {
-            if (!fit(found.operands)) // any number of them
-                return false;
-            space = isNamed ? name : devices[count];
-            return true;
-        }
         const int numbers = count - isNamed;
-        for (int i = 0; i < numbers; ++i)
-            if (!strchr("27un", operands[i].kind))
-                return false;
+        const double pale = 0.8;
+        const auto all = [&](const auto &are) { return std::all_of(operands, operands + numbers, are); };
+        if (isLine)
+            now.is_light = numbers && all([=](const Operand &one) {
+                return numbers == 4 ? one.value < 1 - pale : one.value > pale;
+            });
+        if (*found.operands != 'c') {
+            space = isNamed ? name : devices[std::min(count, 4)];
+            return fit(found.operands);
+        }
         if (isNamed)
             ask("Pattern", name, numbers);
         else if (!space.empty())
             ask("ColorSpace", space, count, operands[0].value != std::floor(operands[0].value));
-        return count > 0;
+        return count && all([](const Operand &one) { return one.kind <= 'D'; });
     }
 
     const char *use(const Operator &found, uint32_t key)
     {
         const bool isPath = found.part >= BeginsPath;
         if (found.part == Colours && kind == DRAWN_STENCIL)
-            return ownColour;
+            return "由别处着色的图案或字形自带颜色";
         if (found.part == Colours ? !setColour(found, char(key >> 8 ? key >> 8 : key) < 'a')
                                   : !fit(found.operands))
             return wrongOperands;
@@ -375,15 +321,17 @@ private:
             return wrongPlace;
         const int many = 1000, hides = 50;
         const double thin = 0.05;
-        const Matrix m = now.matrix;
-        const double scale = std::max(std::fabs(m.a) + std::fabs(m.c), std::fabs(m.b) + std::fabs(m.d));
         if (found.list)
-            ask(found.list, name, found.part != OnPage ? 0 : kind == DRAWN_STENCIL ? -1 : now.letters, scale);
+            ask(found.list, name,
+                found.part != OnPage        ? 0
+                    : kind == DRAWN_STENCIL ? -1
+                                            : now.letters,
+                now.matrix.scale());
         const bool paints = found.part == Paints ? key != 'n'
                                                  : *found.operands && strchr("st", *found.operands);
         result.paint |= paints;
         if (paints && kind == DRAWN_CELL && now.colours[0].empty() && now.colours[1].empty())
-            return otherColour;
+            return "图案的颜色取决于它所在的绘图内容";
         switch (found.part) {
         case BeginsText:
         case EndsText:
@@ -392,10 +340,13 @@ private:
         case BeginsPath:
         case InPath:
             path = true;
-            is_dot = is_dot || (is_point && key == keyOf("h"));
-            is_point = key == keyOf("m");
+            is_dot = is_dot || (is_point && key == 'h');
+            is_point = key == 'm';
             lines += (now.width == 0) + hides * (now.is_light && now.width < thin);
-            for (int i = 0; i + 1 < count; i += 2) // of a rectangle also its size
+            if (key == keyOf("re")) // its other corner
+                for (const int i : { 0, 1 })
+                    operands[i + 2].value += operands[i].value;
+            for (int i = 0; i + 1 < count; i += 2)
                 reach(operands[i].value, operands[i + 1].value);
             return nullptr;
         case Clips:
@@ -407,8 +358,8 @@ private:
                        isDot = now.is_round && strchr("SsBb", first) // 8.5.3.2: MuPDF leaves it out
                 && (is_dot || (is_point && strchr("sb", first)));
             path = clip = is_point = is_dot = false;
-            lines = strchr("nfF", char(key)) || key >> 8 == 'f' ? 0 : lines;
-            return isClip || isDot ? wrongPlace : lines > many ? hairs : nullptr;
+            lines = strchr("nfF", first) ? 0 : lines;
+            return isClip || isDot ? wrongPlace : lines > many ? "绘图内容由大量没有宽度的线条组成" : nullptr;
         }
         case InText:
             if (count == 2 || count == 6)
@@ -426,10 +377,10 @@ private:
         const Matrix m = now.matrix;
         const auto by = [this](int i) { return operands[i].value; };
         switch (key) {
-        case keyOf("q"):
+        case 'q':
             saved.push_back(now);
             break;
-        case keyOf("Q"):
+        case 'Q':
             if (saved.empty())
                 return wrongPlace;
             now = saved.back();
@@ -447,15 +398,15 @@ private:
         case keyOf("Do"):
         case keyOf("sh"):
             result.paint = true;
-            result.lost = result.lost || std::fabs(m.e) + std::fabs(m.f) > 2e6;
+            result.lost = result.lost || std::fabs(m.e) + std::fabs(m.f) > farthest;
             break;
-        case keyOf("w"):
-            now.width = by(0) * std::max(std::fabs(m.a) + std::fabs(m.c), std::fabs(m.b) + std::fabs(m.d));
+        case 'w':
+            now.width = by(0) * m.scale();
             break;
-        case keyOf("J"):
+        case 'J':
             now.is_round = by(0) == 1;
             break;
-        case keyOf("d"): // 8.4.3.6
+        case 'd': // 8.4.3.6
             return least < 0 || largest == 0 ? wrongOperands : nullptr;
         case keyOf("Tf"):
             now.font = name;
@@ -476,10 +427,10 @@ private:
             kind = DRAWN_STENCIL;
             break;
         case keyOf("BX"):
-            ++unknown;
+            ++mayBe;
             break;
         case keyOf("EX"):
-            return unknown-- ? nullptr : wrongPlace;
+            return mayBe-- ? nullptr : wrongPlace;
         }
         return nullptr;
     }
@@ -488,38 +439,33 @@ private:
     const char *passPicture()
     {
         const auto isText = [](char byte) {
-            return (byte >= ' ' && byte <= '~') || (byte && kw_pdf_kind_of(byte) == KW_PDF_BLANK);
+            return (byte >= ' ' && byte <= '~') || (byte && kw_pdf_is_blank(byte));
         };
         bool isMask = false, isTurned = false;
         std::string keys;
-        while (skipBlanks() && *at == '/') {
-            readOperand();
+        while (kw_pdf_read_word(text, &token) && readOperand() == 'N') {
             const std::string_view key = name;
             std::string own = "/"; // 8.9.7: its long name and its short one
             std::copy_if(key.begin(), key.end(), std::back_inserter(own), isupper);
-            if (keys.find(own + '/') != keys.npos)
+            if (keys.find(own += '/') != keys.npos || !kw_pdf_read_word(text, &token)
+                || readOperand() == Fault)
                 return wrongPicture;
-            keys += own + '/';
-            if (!skipBlanks() || readOperand() == Fault)
-                return wrongPicture;
-            isMask = isMask || ((key == "IM" || key == "ImageMask") && at[-1] == 'e' && at[-2] == 'u');
-            isTurned = isTurned || ((key == "D" || key == "Decode") && (least != 0 || largest != 1));
+            keys += own;
+            isMask = isMask || (own == "/IM/" && word() == "true");
+            isTurned = isTurned || (own == "/D/" && (least != 0 || largest != 1));
         }
-        if (readWord() != "ID" || (isMask ? isTurned : kind == DRAWN_STENCIL))
+        if (word() != "ID" || (isMask ? isTurned : kind == DRAWN_STENCIL))
             return wrongPicture;
-        for (++at; at < end; at += 2) {
-            at = static_cast<const char *>(memmem(at, size_t(end - at), "EI", 2));
-            if (!at)
-                break;
-            const char *const behind = at + 2;
-            if (kw_pdf_kind_of(at[-1]) == KW_PDF_BLANK
-                && (behind == end || *behind == '/' || kw_pdf_kind_of(*behind) == KW_PDF_BLANK)
-                && std::all_of(behind, std::min(behind + 16, end), isText)) {
-                at = behind;
+        for (size_t at = size_t(text.place()) + 1; (at = drawing.find("EI", at)) != drawing.npos; at += 2) {
+            const std::string_view behind = drawing.substr(at + 2, 16);
+            if (kw_pdf_is_blank(drawing[at - 1])
+                && (behind.empty() || behind[0] == '/' || kw_pdf_is_blank(behind[0]))
+                && std::all_of(behind.begin(), behind.end(), isText)) {
+                text.go(int64_t(at) + 2);
                 return nullptr;
             }
         }
-        at = end;
+        text.go(int64_t(drawing.size()));
         return wrongPicture;
     }
 };

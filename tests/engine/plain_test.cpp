@@ -319,6 +319,8 @@ TEST(Plain, WordsAreThoseOfTheStandard)
         { "EX 1 foo" + box, false },
         { "BX 0 g endstream 1 g", true },
         { "9 w 9 9 m h S", true },
+        { "/F 9 Tf BT (a\\\rb) Tj (a\\\\) Tj ET", true },
+        { "/F 9 Tf BT (a\\\\\rb) Tj ET", false },
         { "9 w 1 J 9 9 m h S", false },
         { "BI /W 1/H 1/BPC 8/CS/G/Width 2 ID \1 EI", false },
         { "/OC <</Type/OCMD>> BDC" + box + " EMC", false },
