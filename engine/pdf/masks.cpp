@@ -23,11 +23,7 @@ namespace {
 
 const float finestPicture = 300, finestForText = 72, mostPixels = 64e6f;
 
-bool isMask(fz_context *ctx, pdf_annot *annot)
-{
-    const char *own = pdf_to_str_buf(ctx, pdf_dict_gets(ctx, pdf_annot_obj(ctx, annot), own_annot_key));
-    return strstr(own, "RectMask") || strstr(own, "RectangleDS");
-}
+bool isMask(fz_context *ctx, pdf_annot *annot) { return kw_pdf_is_mask(ctx, pdf_annot_obj(ctx, annot)); }
 
 // Runs `use(annot)` on each mask of a PDF page.
 template <class Use> void forEachMask(fz_context *ctx, fz_page *page, const Use &use)
@@ -494,6 +490,12 @@ bool kw_has_masks(fz_context *ctx, fz_page *page)
     else
         forEachMask(ctx, page, [&](pdf_annot *) { any = true; });
     return any;
+}
+
+bool kw_pdf_is_mask(fz_context *ctx, pdf_obj *annot)
+{
+    const char *const own = pdf_to_str_buf(ctx, pdf_dict_gets(ctx, annot, own_annot_key));
+    return strstr(own, "RectMask") || strstr(own, "RectangleDS");
 }
 
 bool kw_pdf_is_paper_mask(fz_context *ctx, pdf_annot *annot)

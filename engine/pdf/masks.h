@@ -18,6 +18,7 @@ bool kw_may_be_masked(fz_context *ctx, fz_document *doc, int number);
 // Also those for paper alone.
 bool kw_has_masks(fz_context *ctx, fz_page *page);
 
+bool kw_pdf_is_mask(fz_context *ctx, pdf_obj *annot);
 bool kw_pdf_is_paper_mask(fz_context *ctx, pdf_annot *annot);
 // Whether a mask was put on this field. A seal is never hidden.
 bool kw_pdf_is_below_mask(fz_context *ctx, pdf_annot *field);

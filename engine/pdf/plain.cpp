@@ -8,8 +8,8 @@
 #include "engine/mupdf/stored_streams.h"
 #include "engine/mupdf/time_limit.h"
 #include "engine/pdf/entries.h"
+#include "engine/pdf/masks.h"
 #include "engine/pdf/plain_words.h"
-#include "engine/pdf/sign_records.h"
 
 #include <algorithm>
 #include <cmath>
@@ -50,8 +50,8 @@ std::string_view patternOf(std::string_view entries, std::string_view key, bool 
 struct Thing {
     pdf_obj *object, *resources; // those that it draws with
     const Kind *kind;
-    int page = -1;       // that it stands on by itself; 0: the document
-    bool unseen = false; // here
+    int page = -1;                // that it stands on by itself; 0: the document
+    const char *unseen = nullptr; // here or on paper: what that means for its words
     kw_pdf_drawn drawn = DRAWN_PAGE;
     kw_pdf_plainness what = IS_PLAIN;
     std::string rule = {};
@@ -76,7 +76,6 @@ struct Search {
     std::vector<int> drawings = {};                 // that wait for being read, and what they say
     std::vector<kw_pdf_stored_text> texts = {};
     std::vector<kw_pdf_words> words = {};
-    std::vector<int> sheets = {}; // annotations of a page that no printer gets
     size_t profiles = 0;
 
     bool isPlainMask(pdf_obj *mask) { return pdf_is_dict(ctx, get(mask, "G/Group")); } // 11.6.5.2
@@ -298,7 +297,7 @@ struct Search {
                     || hasTwoShapes(things[size_t(thing)].object, false)))
                 note(thing, IS_SEEN_OTHERWISE, "绘图内容会有遗漏或变化");
             if (words[i].paint && things[size_t(thing)].unseen)
-                note(thing, IS_SEEN_OTHERWISE, "其他程序会显示此处不显示的批注");
+                note(thing, IS_SEEN_OTHERWISE, things[size_t(thing)].unseen);
             for (const kw_pdf_asked &asked : words[i].asked)
                 lookAtAsked(thing, asked);
         }
@@ -509,13 +508,15 @@ struct Search {
 
     // ---- annotations (12.5) ----
 
-    void lookAtAnnot(int page, pdf_obj *annot, bool isTurned)
+    // What is noted at the page's drawing, the first seal puts right (stated.h).
+    void lookAtAnnot(int page, int drawing, pdf_obj *annot, bool isTurned)
     {
         const int flags = pdf_dict_get_int(ctx, annot, PDF_NAME(F)),
                   type = pdf_annot_type_from_string(ctx, pdf_dict_get_name(ctx, annot, PDF_NAME(Subtype)));
         const auto isOneOf = [=](std::initializer_list<int> types) {
             return std::find(types.begin(), types.end(), type) != types.end();
         };
+        const auto inherited = [=](pdf_obj *key) { return pdf_dict_get_inheritable(ctx, annot, key); };
         pdf_obj *const looks = get(annot, "AP/N");
         const bool isOne = pdf_is_stream(ctx, looks);
         if (isOnPaperAlone(ctx, annot))
@@ -525,23 +526,24 @@ struct Search {
             return;
         if (pdf_obj *const layer = get(annot, "OC"))
             add(page, layer, "Properties");
-        const bool isField = pdf_dict_get_inheritable(ctx, annot, PDF_NAME(FT))
-            && pdf_dict_get_inheritable(ctx, annot, PDF_NAME(T)),
+        const int odd = PDF_ANNOT_IS_NO_ZOOM | (isTurned ? PDF_ANNOT_IS_NO_ROTATE : 0);
+        const bool isField = inherited(PDF_NAME(FT)) && inherited(PDF_NAME(T)),
                    isLeftOut = (flags & PDF_ANNOT_IS_INVISIBLE)
             || isOneOf({ PDF_ANNOT_LINK, PDF_ANNOT_POPUP, PDF_ANNOT_UNKNOWN })
             || (type == PDF_ANNOT_WIDGET && !isField),
-                   // Notes and signs hide little; nor does what is drawn as if with a marker, or in thin
-                   // lines.
-            hidesLittle = isOneOf({ PDF_ANNOT_TEXT, PDF_ANNOT_FILE_ATTACHMENT })
+                   // Honest programs don't print the signs of notes, what is pushed, markers and thin lines.
+            saysLittle = isOneOf({ PDF_ANNOT_TEXT, PDF_ANNOT_FILE_ATTACHMENT })
+            || is(inherited(PDF_NAME(FT)), "Sig")
+            || (pdf_to_int(ctx, inherited(PDF_NAME(Ff))) & PDF_BTN_FIELD_IS_PUSHBUTTON)
             || (!looks
-                && (type == PDF_ANNOT_HIGHLIGHT
+                && (type == PDF_ANNOT_HIGHLIGHT || (type == PDF_ANNOT_WIDGET && !inherited(PDF_NAME(V)))
                     || (isOneOf({ PDF_ANNOT_SQUARE, PDF_ANNOT_CIRCLE, PDF_ANNOT_INK }) && !get(annot, "IC")
                         && !get(annot, "BS"))));
-        if ((flags & PDF_ANNOT_IS_NO_ROTATE) && isTurned && !isLeftOut && type != PDF_ANNOT_TEXT)
-            note(page, IS_SEEN_OTHERWISE, "有不随页面旋转的批注");
+        if ((flags & odd) && !isLeftOut && type != PDF_ANNOT_TEXT)
+            note(drawing, IS_SEEN_OTHERWISE, "有不随页面缩放或旋转的批注");
         if (looks && !isOne && type != PDF_ANNOT_WIDGET && !isLeftOut
             && !pdf_is_stream(ctx, pdf_dict_get(ctx, looks, get(annot, "AS")))) // 12.5.5: MuPDF invents some
-            note(page, IS_SEEN_OTHERWISE, "有外观不明的批注");
+            note(drawing, IS_SEEN_OTHERWISE, "有外观不明的批注");
         pdf_obj *const colour = get(annot, "C");
         const float width = std::max(pdf_array_get_real(ctx, get(annot, "Border"), 2),
                         pdf_to_real(ctx, get(annot, "BS/W"))),
@@ -551,15 +553,20 @@ struct Search {
             darkest = std::min(darkest, pdf_array_get_real(ctx, colour, i));
         if (type == PDF_ANNOT_LINK && (width > widest || (width > 0 && darkest > light)))
             note(page, IS_SEEN_OTHERWISE, "有遮住文字、却不打印的链接边框");
-        if (!(flags & PDF_ANNOT_IS_PRINT) && !isLeftOut && !hidesLittle && pdf_to_num(ctx, annot))
-            sheets.push_back(pdf_to_num(ctx, annot));
+        static const char onScreen[] = "有屏幕上显示、却不打印的批注";
+        const bool isMask = kw_pdf_is_mask(ctx, annot),
+                   isOnScreen = !(flags & PDF_ANNOT_IS_PRINT) && !saysLittle && !isLeftOut;
+        if (isOnScreen && (!looks || isMask)) // who masks a place is asked
+            note(isMask ? page : drawing, IS_SEEN_OTHERWISE, onScreen);
         for (int i = 0; i < (isOne ? 1 : pdf_dict_len(ctx, looks)); ++i) { // else one for each state
-            pdf_obj *const drawing = isOne ? looks : pdf_dict_get_val(ctx, looks, i);
-            if (!pdf_is_stream(ctx, drawing))
+            pdf_obj *const form = isOne ? looks : pdf_dict_get_val(ctx, looks, i);
+            if (!pdf_is_stream(ctx, form))
                 continue;
-            Thing &thing = things[size_t(add(isLeftOut ? page : -1, drawing, "XObject"))];
+            Thing &thing = things[size_t(add(isLeftOut ? page : -1, form, "XObject"))];
             thing.page = isLeftOut ? thing.page : things[size_t(page)].page;
-            thing.unseen = isLeftOut;
+            thing.unseen = isLeftOut    ? "其他程序会显示此处不显示的批注"
+                : isOnScreen && !isMask ? onScreen
+                                        : thing.unseen;
         }
     }
 
@@ -574,11 +581,8 @@ struct Search {
         const int turn = pdf_to_int(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(Rotate)));
         if (turn % 90) // 7.7.3.3
             note(around, IS_SEEN_OTHERWISE, "页面的旋转角度不符合标准");
-        sheets.clear();
         for (int i = 0; i < pdf_array_len(ctx, annots); ++i)
-            lookAtAnnot(around, pdf_array_get(ctx, annots, i), turn != 0);
-        if (!sheets.empty() && kw_pdf_is_covered_by(ctx, pdf, number, sheets))
-            note(around, IS_SEEN_OTHERWISE, "有遮住文字、却不打印的批注");
+            lookAtAnnot(around, drawing, pdf_array_get(ctx, annots, i), turn != 0);
     }
 
     void lookAtAll(int first, int last, kw_pdf_oddities *found)

@@ -4,6 +4,7 @@
 
 #include <cctype>
 #include <cmath>
+#include <map>
 #include <unordered_map>
 #include <utility>
 
@@ -131,7 +132,7 @@ public:
                 count = 0;
             }
         }
-        note(count || in_text || path || clip ? wrongPlace : nullptr);
+        note(count || in_text || clip || !pieces.empty() ? wrongPlace : nullptr);
         return std::move(result);
     }
 
@@ -151,6 +152,7 @@ private:
     };
     static const int most = 33;
     static constexpr double farthest = 2e6; // an eighth of a point is lost there
+    static constexpr double thin = 0.12;    // a pixel of most printers
 
     const std::string_view drawing;
     kw_pdf_text text;
@@ -159,14 +161,20 @@ private:
     const bool isLetter;
     kw_pdf_words result;
     Operand operands[most] = {};
-    int count = 0, lines = 0, mayBe = 0;                    // `mayBe`: unknown words
-    bool in_text = false, path = false, clip = false;       // the path waits for being painted
-    bool is_point = false, is_dot = false;                  // what was begun last, and some part of the path
+    int count = 0, mayBe = 0;                               // `mayBe`: unknown words
+    bool in_text = false, clip = false;                     // the path waits for being painted
+    bool is_dot = false;                                    // some part of it
     int depth = 0;                                          // of lists within each other
     double number = 0, least = 0, largest = 0, box[4] = {}; // the latest one, those of a list; of a letter
     std::string_view name, tag;                             // the latest, and that of the first operand
     State now;
     std::vector<State> saved;
+    struct Point {
+        double x, y;
+    };
+    std::vector<Point> points;                  // of the path, on the page
+    std::vector<size_t> pieces;                 // where each begins there
+    std::map<std::pair<int, int>, double> hair; // how long it is in each part of the page
 
     void note(const char *fault) { result.fault = result.fault ? result.fault : fault; }
 
@@ -265,7 +273,7 @@ private:
     }
 
     // Where large numbers cancel out, some of the place is lost.
-    void reach(double x, double y, bool draws = true)
+    Point reach(double x, double y, bool draws = true)
     {
         const double onPage = 1e5;
         const Matrix &m = now.matrix;
@@ -276,11 +284,50 @@ private:
                     && std::max({ std::fabs(first), std::fabs(second), std::fabs(third) }) > farthest);
             return sum;
         };
-        const double u = add(x * m.a, y * m.c, m.e), v = add(x * m.b, y * m.d, m.f),
-                     edge = std::max(box[2] - box[0], box[3] - box[1]) / 10 + 1;
+        const Point at = { add(x * m.a, y * m.c, m.e), add(x * m.b, y * m.d, m.f) };
+        const double edge = std::max(box[2] - box[0], box[3] - box[1]) / 10 + 1;
         if (draws && edge > 1
-            && (u < box[0] - edge || v < box[1] - edge || u > box[2] + edge || v > box[3] + edge))
+            && (at.x < box[0] - edge || at.y < box[1] - edge || at.x > box[2] + edge || at.y > box[3] + edge))
             result.fault = "字形超出了它自己的范围"; // 9.6.4
+        return at;
+    }
+
+    bool isPoint() const { return !pieces.empty() && pieces.back() + 1 == points.size(); } // alone
+
+    // Others give a pixel to what has none, or hardly any. Where much of it lies, they show something else.
+    bool isDense(size_t begin, size_t end)
+    {
+        const double side = 8, most = 130, longest = 1e4; // points
+        const auto cell = [=](double place) { return int(std::clamp(place, -farthest, farthest) / side); };
+        double largest = 0;
+        for (size_t i = begin + 1; i < end; ++i) {
+            const double across = points[i].x - points[i - 1].x, down = points[i].y - points[i - 1].y,
+                         length = std::min(std::hypot(across, down), longest);
+            for (double at = 0; at < length && largest < most; at += side) {
+                const double part = (at + side / 2) / length;
+                const double x = points[i - 1].x + across * part, y = points[i - 1].y + down * part;
+                largest = std::max(largest, hair[{ cell(x), cell(y) }] += std::min(side, length - at));
+            }
+        }
+        return largest >= most;
+    }
+
+    bool isHair(bool fills)
+    {
+        const bool isThin = now.width == 0 || (now.is_light && now.width < thin);
+        bool any = false;
+        for (size_t piece = 0; (fills || isThin) && piece < pieces.size(); ++piece) {
+            const size_t begin = pieces[piece],
+                         end = piece + 1 < pieces.size() ? pieces[piece + 1] : points.size();
+            double area = 0, length = 0; // twice
+            for (size_t i = begin + 1; i < end && fills; ++i) {
+                const Point &first = points[begin], &from = points[i - 1], &to = points[i];
+                area += (from.x - first.x) * (to.y - first.y) - (from.y - first.y) * (to.x - first.x);
+                length += std::hypot(to.x - from.x, to.y - from.y);
+            }
+            any = ((!fills || std::fabs(area) < thin * length) && isDense(begin, end)) || any;
+        }
+        return any;
     }
 
     // Of a colour that is set for lines, or for all else.
@@ -316,11 +363,10 @@ private:
                                   : !fit(found.operands))
             return wrongOperands;
         if ((in_text && (isPath || found.part == OnPage || found.part == BeginsText))
-            || ((path || clip) && !isPath && found.part > Colours) || (found.part == InPath && !path)
+            || ((clip || !pieces.empty()) && !isPath && found.part > Colours)
+            || (found.part == InPath && pieces.empty())
             || ((found.part == InText || found.part == EndsText) && !in_text))
             return wrongPlace;
-        const int many = 1000, hides = 50;
-        const double thin = 0.05;
         if (found.list)
             ask(found.list, name,
                 found.part != OnPage        ? 0
@@ -339,27 +385,29 @@ private:
             return nullptr;
         case BeginsPath:
         case InPath:
-            path = true;
-            is_dot = is_dot || (is_point && key == 'h');
-            is_point = key == 'm';
-            lines += (now.width == 0) + hides * (now.is_light && now.width < thin);
-            if (key == keyOf("re")) // its other corner
-                for (const int i : { 0, 1 })
-                    operands[i + 2].value += operands[i].value;
-            for (int i = 0; i + 1 < count; i += 2)
-                reach(operands[i].value, operands[i + 1].value);
+            is_dot = is_dot || (key == 'h' && isPoint());
+            if (found.part == BeginsPath)
+                pieces.push_back(points.size());
+            if (key == keyOf("re"))
+                for (const int corner : { 0, 1, 3, 2, 0 })
+                    points.push_back(reach(operands[0].value + (corner & 1 ? operands[2].value : 0),
+                        operands[1].value + (corner & 2 ? operands[3].value : 0)));
+            for (int i = 0; i + 1 < count && key != keyOf("re"); i += 2)
+                points.push_back(reach(operands[i].value, operands[i + 1].value));
             return nullptr;
         case Clips:
             clip = true; // many drawings have it before its path, and everybody clips
             return nullptr;
         case Paints: {
             const char first = char(key >> 8 ? key >> 8 : key);
-            const bool isClip = clip && !path,
+            const bool isClip = clip && pieces.empty(),
                        isDot = now.is_round && strchr("SsBb", first) // 8.5.3.2: MuPDF leaves it out
-                && (is_dot || (is_point && strchr("sb", first)));
-            path = clip = is_point = is_dot = false;
-            lines = strchr("nfF", first) ? 0 : lines;
-            return isClip || isDot ? wrongPlace : lines > many ? "绘图内容由大量没有宽度的线条组成" : nullptr;
+                && (is_dot || (isPoint() && strchr("sb", first)));
+            clip = is_dot = false;
+            const bool isOdd = first != 'n' && isHair(strchr("fF", first));
+            points.clear();
+            pieces.clear();
+            return isClip || isDot ? wrongPlace : isOdd ? "绘图内容由大量没有宽度的线条组成" : nullptr;
         }
         case InText:
             if (count == 2 || count == 6)

@@ -15,6 +15,7 @@
 #include "engine/pdf/fields.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
+#include "engine/pdf/stated.h"
 #include "engine/pdf/sign_records.h"
 #include "engine/pdf/sign_changes.h"
 #include "engine/pdf/text.h"
@@ -71,42 +72,6 @@ pdf_obj *newLooks(
                 ctx, pdf, fz_make_rect(0, 0, clip.w, clip.h), fz_rotate(float(turned)), resources, content);
         });
     });
-}
-
-// ---- fields that programs draw from their values ----
-
-// Their looks were drawn for the window alone; else the file has them.
-void keepLooks(fz_context *ctx, pdf_annot *field, pdf_graft_map *map, pdf_document *copy)
-{
-    pdf_document *const pdf = pdf_annot_page(ctx, field)->doc;
-    const int number = pdf_to_num(ctx, pdf_annot_obj(ctx, field));
-    kw_with(ctx, number ? pdf_new_indirect(ctx, copy, number, 0) : nullptr, pdf_drop_obj, [=](pdf_obj *own) {
-        pdf_annot_push_local_xref(ctx, field);
-        kw_with(ctx, field, pdf_annot_pop_local_xref, [=](pdf_annot *) {
-            pdf_obj *const looks = pdf_dict_getp(ctx, pdf_annot_obj(ctx, field), "AP/N");
-            if (pdf_is_dict(ctx, own) && pdf_is_stream(ctx, looks) && pdf_is_local_object(ctx, pdf, looks))
-                pdf_dict_put_drop(ctx, pdf_dict_put_dict(ctx, own, PDF_NAME(AP), 1), PDF_NAME(N),
-                    pdf_graft_mapped_object(ctx, map, looks));
-        });
-    });
-}
-
-void keepAllLooks(fz_context *ctx, pdf_document *pdf, pdf_document *copy)
-{
-    pdf_obj *const form = pdf_dict_getp(ctx, pdf_trailer(ctx, copy), "Root/AcroForm");
-    if (!pdf_to_bool(ctx, pdf_dict_gets(ctx, form, "NeedAppearances")))
-        return;
-    for (int i = 0; i < pdf_count_pages(ctx, pdf); ++i)
-        kw_with(ctx, kw_pdf_load_filled_page(ctx, &pdf->super, i), fz_drop_page, [=](fz_page *page) {
-            // One a page: the next one's looks take the numbers of these.
-            kw_with(ctx, pdf_new_graft_map(ctx, copy), pdf_drop_graft_map, [=](pdf_graft_map *map) {
-                pdf_annot *field = pdf_first_widget(ctx, pdf_page_from_fz_page(ctx, page));
-                for (; field; field = pdf_next_widget(ctx, field))
-                    if (pdf_widget_type(ctx, field) != PDF_WIDGET_TYPE_SIGNATURE)
-                        keepLooks(ctx, field, map, copy);
-            });
-        });
-    pdf_dict_dels(ctx, form, "NeedAppearances");
 }
 
 // ---- the copy that is signed ----
@@ -226,8 +191,11 @@ pdf_document *openCopy(fz_context *ctx, pdf_document *pdf, signing *job)
         const bool isFirst = !kw_pdf_is_signed(ctx, copy), sound = isSound(ctx, copy, isFirst);
         if (!sound && !isFirst)
             refuse(ctx, job, "文件已损坏，修复后才能签章，而修复会使已有的签章失效");
-        if (isFirst)
+        if (isFirst) {
+            kw_pdf_state_looks(ctx, pdf, copy);
+            kw_pdf_state_samples(ctx, copy);
             findOdd(ctx, copy, &job->odd);
+        }
         if (!sound || !job->odd.empty())
             copy = renew(ctx, pdf, std::exchange(copy, nullptr), job);
     }
@@ -312,8 +280,6 @@ fz_stream *draft(fz_context *ctx, pdf_document *pdf, signing *job)
     if (const char *refusal = kw_pdf_why_not_sign(ctx, pdf))
         refuse(ctx, job, refusal);
     return kw_with(ctx, openCopy(ctx, pdf, job), pdf_drop_document, [=](pdf_document *copy) {
-        if (!kw_pdf_is_signed(ctx, copy)) // who has signed already answers for the looks of today
-            keepAllLooks(ctx, pdf, copy);
         job->refusal = "操作签章图片外观失败！";
         pdf_obj *const seal = kw_with(ctx, ofd_new_seal_picture(ctx, { job->picture, job->picture_length }),
             fz_drop_image, [=](fz_image *image) { return pdf_add_image(ctx, copy, image); });

@@ -15,19 +15,20 @@
 #include <iterator>
 #include <set>
 
-// Whether the content would paint something, or is none at all: no operator is that long.
-static bool wantsToPaint(pdf_token token, const char *word)
+// Whether the content would paint something, or is none at all: no operator is that long. `itself`: not only
+// forms and pictures, which may be missing.
+static bool wantsToPaint(pdf_token token, const char *word, bool itself)
 {
     static const char *const paints[] = { "Do", "BI", "sh", "Tj", "TJ", "'", "\"", "f", "F", "f*", "B", "B*",
         "b", "b*", "S", "s" };
     return token == PDF_TOK_ERROR
         || (token == PDF_TOK_KEYWORD
             && (strlen(word) > 3
-                || std::any_of(std::begin(paints), std::end(paints),
+                || std::any_of(std::begin(paints) + (itself ? 2 : 0), std::end(paints),
                     [word](const char *one) { return !strcmp(one, word); })));
 }
 
-static bool wantsToPaint(fz_context *ctx, pdf_page *page)
+static bool wantsToPaint(fz_context *ctx, pdf_page *page, bool itself = false)
 {
     pdf_obj *object = pdf_page_contents(ctx, page);
     fz_stream *content = object ? pdf_open_contents_stream(ctx, page->doc, object) : nullptr;
@@ -39,7 +40,7 @@ static bool wantsToPaint(fz_context *ctx, pdf_page *page)
     {
         pdf_token token = content ? pdf_lex(ctx, content, &word) : PDF_TOK_EOF;
         while (token != PDF_TOK_EOF && !found) {
-            found = wantsToPaint(token, word.scratch);
+            found = wantsToPaint(token, word.scratch, itself);
             token = pdf_lex(ctx, content, &word);
         }
     }
@@ -55,6 +56,7 @@ static bool wantsToPaint(fz_context *ctx, pdf_page *page)
 struct PaintWatch {
     fz_device super;
     bool painted; // also with spaces, or with text that nobody sees
+    bool lost;    // some picture is
 };
 
 static void notePainted(fz_device *device) { reinterpret_cast<PaintWatch *>(device)->painted = true; }
@@ -68,10 +70,23 @@ static bool decodes(fz_context *ctx, fz_image *image)
     });
 }
 
+// Whether any of it can be read; to decode all takes too long for scans.
+static bool begins(fz_context *ctx, fz_image *image)
+{
+    fz_compressed_buffer *const stored = fz_compressed_image_buffer(ctx, image);
+    return !stored || stored->params.type == FZ_IMAGE_RAW || kw_draw_if_found(ctx, [&] {
+        kw_with(ctx, fz_open_compressed_buffer(ctx, stored), fz_drop_stream, [&](fz_stream *pixels) {
+            if (!fz_available(ctx, pixels, 1))
+                fz_throw(ctx, FZ_ERROR_GENERIC, "nothing of the picture can be read");
+        });
+    });
+}
+
 static void notePicture(fz_context *ctx, fz_device *device, fz_image *image)
 {
-    if (!reinterpret_cast<PaintWatch *>(device)->painted && decodes(ctx, image))
-        notePainted(device);
+    PaintWatch *const watch = reinterpret_cast<PaintWatch *>(device);
+    watch->painted = watch->painted || begins(ctx, image);
+    watch->lost = !watch->painted;
 }
 
 struct PictureReader {
@@ -106,7 +121,8 @@ void kw_read_pictures(fz_context *ctx, fz_display_list *list)
     });
 }
 
-static bool isBlank(fz_context *ctx, fz_display_list *list)
+// `lost`: for want of a picture alone.
+static bool isBlank(fz_context *ctx, fz_display_list *list, bool lost = false)
 {
     PaintWatch *watch = fz_new_derived_device(ctx, PaintWatch);
     fz_device *device = &watch->super;
@@ -125,7 +141,7 @@ static bool isBlank(fz_context *ctx, fz_display_list *list)
     {
         fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, nullptr);
         fz_close_device(ctx, device);
-        blank = !watch->painted;
+        blank = !watch->painted && (watch->lost || !lost);
     }
     fz_always(ctx) fz_drop_device(ctx, device);
     fz_catch(ctx) fz_rethrow(ctx);
@@ -156,12 +172,16 @@ void kw_check_content(fz_context *ctx, pdf_document *pdf, int page)
 
 void kw_check_printed(fz_context *ctx, pdf_page *page)
 {
-    const size_t little = 4096; // bytes
+    const size_t little = 4096; // bytes, which are soon recorded
     size_t length = 0;
     if (kw_pdf_is_content_lost(ctx, page->doc, page->obj, &length))
         kw_refuse_page(ctx, kw_page_number(&page->super));
-    if (length > 0 && length < little)
-        fz_drop_display_list(ctx, kw_record_whole_page(ctx, &page->super));
+    if (length > 0 && (length < little || !wantsToPaint(ctx, page, true)))
+        kw_with(
+            ctx, kw_record_whole_page(ctx, &page->super), fz_drop_display_list, [=](fz_display_list *list) {
+                if (isBlank(ctx, list, true))
+                    kw_refuse_page(ctx, kw_page_number(&page->super));
+            });
 }
 
 fz_display_list *kw_record_whole_page(fz_context *ctx, fz_page *page, bool fields, bool annots)

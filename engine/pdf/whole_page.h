@@ -12,7 +12,7 @@ int kw_page_number(const fz_page *page); // from 1
 void kw_check_readable(fz_context *ctx, fz_page *page, const fz_cookie *cookie, fz_display_list *list);
 // Before a page (from 0) is copied as it is: its content alone.
 void kw_check_content(fz_context *ctx, pdf_document *pdf, int page);
-// Before it is printed as it is. Little content may paint nothing but what is missing.
+// Before it is printed or sealed as it is.
 void kw_check_printed(fz_context *ctx, pdf_page *page);
 // All that the page shows, `fields`, `annots`: also those that no mask covers. It has as much time as in a
 // window.

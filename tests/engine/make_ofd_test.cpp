@@ -468,6 +468,22 @@ TEST_F(MakeOfd, MakesPicturesOfGroupsNoLargerThanTheirClips)
     EXPECT_NEAR(height, 48 * 25.4 / 72, 1);
 }
 
+// Screen makes what lies below lighter, and nothing lies below in a group of its own.
+TEST_F(MakeOfd, BlendsWithinAGroupAlone)
+{
+    for (const std::string isolated : { "true", "false" }) {
+        std::string bytes = readFile(pdfFile({ "1 1 0 rg 0 0 200 100 re f /S Do 0 0 1 rg 9 9 20 20 re f" }));
+        bytes.replace(bytes.find("/S 8 0 R"), 8, "/S 40 0 R");
+        bytes.insert(bytes.find("trailer"),
+            object(40,
+                stream("/Type/XObject/Subtype/Form/BBox[0 0 200 100]/Group<</S/Transparency/I " + isolated
+                        + ">>/Resources<</ExtGState<</S<</BM/Screen>>>>>>",
+                    "1 0 0 rg 0 0 60 100 re f /S gs 0 0 1 rg 20 20 160 48 re f")));
+        const std::string pdf = writeFile("group.pdf", bytes);
+        EXPECT_LT(difference(squares(pdf, 1), squares(convert(pdf), 1)), 16) << isolated;
+    }
+}
+
 // Programs give photos another height than they have.
 TEST_F(MakeOfd, ShowsPhotosByTheirOwnSize)
 {

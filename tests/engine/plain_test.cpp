@@ -256,6 +256,34 @@ TEST(Plain, PagesStandBelowOurSeals)
     }
 }
 
+// What readers make up for themselves when there is too little, or it is packed by no letter.
+TEST(Plain, PicturesHaveAllTheirSamples)
+{
+    TestProvider provider;
+    const std::string rows = "/Filter/FlateDecode/DecodeParms<</Columns 2/Predictor ";
+    const struct {
+        std::string entries, samples;
+        bool stays;
+    } cases[] = { { "", std::string(4, '\x10'), true }, { "", std::string(3, '\x10'), false },
+        { "/Filter/FlateDecode", packed("\x10\x10\x10\x10\n"), true },
+        { "/Filter/FlateDecode", packed("\x10\x10\x10"), false },
+        { rows + "15>>", packed("\1\x10\x10\2\x10\x10"), true },
+        { rows + "15>>", packed("\1\x10\x10\5\x10\x10"), false },
+        { rows + "9>>", packed("\1\x10\x10\1\x10\x10"), false },
+        { "/Filter/ASCII85Decode", "&-)\\1x~>", false } };
+    for (const auto &each : cases) {
+        const std::string picture = pdfStream(
+            "/Subtype/Image/Width 2/Height 2/BitsPerComponent 8/ColorSpace/DeviceGray" + each.entries,
+            each.samples);
+        Signed document(pageWith("/XObject<</I 5 0 R>>", show, { { 5, picture } }));
+        const std::string before = looksOf(document);
+        ASSERT_EQ(document.sign(provider), KWPW_OK) << each.entries << document.message();
+        const std::string sealed = document.save("sealed.pdf");
+        EXPECT_EQ(pdfObject(readFile(sealed), 5) == "\n" + picture + "\n", each.stays) << each.entries;
+        EXPECT_LE(difference(looksOf(Signed(sealed)), before), 0) << each.entries;
+    }
+}
+
 TEST(Plain, ShowsByItselfWhatPagesShow)
 {
     TestProvider provider;
@@ -276,18 +304,54 @@ TEST(Plain, ShowsByItselfWhatPagesShow)
 
 TEST(Plain, AnnotationsShowTheSameOnPaper)
 {
-    const std::string stamp = "/Subtype/Stamp/F 4/AP<</N 6 0 R>>";
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const std::string looks = "/AP<</N 6 0 R>>", states = "/AP<</N<</On 6 0 R>>>>",
+                      field = "/Subtype/Widget/T(a)/FT";
     const std::pair<std::string, int> cases[] = { { "/Subtype/Link/Border[0 0 1]/C[1 0 0]", 0 },
-        { "/Subtype/Link/Border[0 0 1]/C[1 1 1]", 1 }, { "/Subtype/Link/BS<</W 80>>", 1 }, { stamp, 0 },
-        { "/Subtype/Stamp/F 20/AP<</N 6 0 R>>", 1 }, { "/Subtype/Stamp/F 4/AP<</N<</On 6 0 R>>>>", 1 },
-        { "/Subtype/Stamp/F 4/AS/On/AP<</N<</On 6 0 R>>>>", 0 } };
+        { "/Subtype/Link/Border[0 0 1]/C[1 1 1]", 1 }, { "/Subtype/Link/BS<</W 80>>", 1 },
+        // The first seal puts these right.
+        { "/Subtype/Stamp" + looks, 0 }, { "/Subtype/FileAttachment/F 4" + looks, 0 },
+        { "/Subtype/FreeText/DA(/Helv 99 Tf 0 g)/Contents(9)", 0 }, { "/Subtype/Stamp/F 28" + looks, 0 },
+        { "/Subtype/Stamp/F 4/Name/Draft" + states, 0 }, { "/Subtype/Stamp/F 4/AS/On" + states, 0 },
+        { field + "/Btn" + states, 0 }, { field + "/Btn/F 4/AS/Off" + states, 0 },
+        { field + "/Btn/F 4/V/Yes/AS/Yes" + states, 0 }, { field + "/Btn/Ff 65536" + looks, 0 },
+        { field + "/Tx/V(9)/DA(/Helv 99 Tf 0 g)", 0 } };
     for (const auto &[entries, page] : cases) {
-        Signed document(pageWith("", "0 g" + box,
+        Signed document(pageWith("", "0 g 0 620 220 9 re f",
             { { 5, "<</Type/Annot/Rect[9 640 99 740]" + entries + ">>" },
-                { 6, pdfStream("/Subtype/Form/BBox[0 0 9 9]", "0 g 0 0 9 9 re f") } },
+                { 6, pdfStream("/Subtype/Form/BBox[0 0 9 9]", "0 g 0 0 9 7 re f") } },
             "/Rotate 90/Annots[5 0 R]"));
+        const std::string before = looksOf(document);
         EXPECT_EQ(kwpw_find_two_faced_page(document), page) << entries;
+        ASSERT_EQ(document.sign(provider), KWPW_OK) << entries << document.message();
+        EXPECT_EQ(document.verify(provider), page ? "partly" : "0") << entries;
+        Signed sealed(document.save("sealed.pdf"));
+        EXPECT_LE(difference(looksOf(sealed), before), 9) << entries;
+        const bool isLink = entries.find("Link") != entries.npos;
+        EXPECT_LE(isLink ? 0 : difference(looksOf(sealed, true), before), 9) << entries;
     }
+}
+
+// Others give a pixel to what is hardly there.
+TEST(Plain, LittleIsDrawnWhereNothingHasAWidth)
+{
+    const auto rows = [](float apart, const std::string &row) {
+        std::string all;
+        for (int i = 0; i < 40; ++i)
+            all += " 1 0 0 1 0 " + std::to_string(apart) + " cm " + row;
+        return all;
+    };
+    const std::pair<std::string, bool> cases[] = {
+        { rows(0.3f, "0 0 99 .01 re f"), false },
+        { rows(5, "0 0 99 .01 re f"), true },
+        { rows(0.3f, "0 0 m 99 50 l 99 50.01 l f n"), false },
+        { rows(0.3f, "0 0 99 1 re f"), true },
+        { "1 G .01 w" + rows(0.3f, "0 0 m 99 0 l S 9 9 m n"), false },
+        { ".01 w" + rows(0.3f, "0 0 m 99 0 l S"), true },
+    };
+    for (const auto &[drawing, plain] : cases)
+        EXPECT_EQ(countOdd(pageWith("", drawing)).first, !plain) << drawing.substr(0, 60);
 }
 
 // Slips of honest programs, and what readers take in several ways.

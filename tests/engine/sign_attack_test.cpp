@@ -465,7 +465,7 @@ TEST(SignAttack, APdfFormAndItsColoursStayAsTheyWereSigned)
         std::string codes;
     } cases[] = {
         { "a font more", { { 5, replaced(form, "/Font<<", "/Font<</B 7 0 R") } }, "0" },
-        { "another font", { { 7, font + "Symbol>>" } }, "2" },
+        { "another font for what is filled in later", { { 7, font + "Symbol>>" } }, "0" },
         { "other colours",
             { { 1, replaced(root, catalog, catalog + "/OutputIntents[<</DestOutputProfile 90 0 R>>]") },
                 { 90, pdfStream("/N 4", "") } },

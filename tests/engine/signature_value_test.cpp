@@ -665,7 +665,7 @@ TEST(SignatureValue, AFormMayBeFilledInAfterwards)
     provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
     openssl("version >/dev/null", "log");
     const std::string filled = "签章之后填写了表单",
-                      field = "<</Type/Annot/Subtype/Widget/FT/Tx/T(sum)/DA(/Helv 9 Tf 0 g)/Rect[9 60 90 90]";
+                      field = "<</Type/Annot/Subtype/Widget/F 4/FT/Tx/T(sum)/DA(/Helv 9 Tf 0 g)/Rect[9 60 90 90]";
     const auto author = [](int permission) {
         return "<</TransformMethod/DocMDP/TransformParams<</P " + std::to_string(permission) + ">>>>";
     };

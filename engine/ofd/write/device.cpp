@@ -519,7 +519,9 @@ void beginGroup(fz_context *ctx, fz_device *super, fz_rect area, fz_colorspace *
     if (blend == device->own_blend)
         blend = FZ_BLEND_NORMAL;
     // A group of no effect, such as the one round a whole page, is no group.
-    if (!device->recording && (takenApart || (blend == FZ_BLEND_NORMAL && alpha >= 1 && !knockout))) {
+    const bool hasNone = blend == FZ_BLEND_NORMAL && alpha >= 1 && !knockout,
+               isApart = isolated && hasNone && device->backdrop && device->out->len;
+    if (!device->recording && (takenApart || (hasNone && !isApart))) {
         ofd_write_object(ctx, device, [&] {
             ofd_clip made = *ofd_top_clip(device);
             made.kind = CLIP_NONE;
@@ -537,6 +539,7 @@ void beginGroup(fz_context *ctx, fz_device *super, fz_rect area, fz_colorspace *
             ofd_begin_recording(ctx, device);
             device->recording->alpha = alpha;
             device->recording->blends = blend != FZ_BLEND_NORMAL;
+            device->recording->isolated = isApart;
         } else if (blend != FZ_BLEND_NORMAL) {
             device->recording->blends = true;
         }

@@ -39,6 +39,7 @@ struct ofd_recording {
     fz_device *device;
     int depth;                        // clips, masks and groups open in it
     bool blends;                      // with what lies below the group
+    bool isolated;                    // only within it, and it has no other effect
     bool masks;                       // holds a mask, or a group of its own kind
     bool overlaps;                    // objects lie on each other
     float alpha;                      // of the group
@@ -157,6 +158,9 @@ void ofd_write_picture(fz_context *ctx, ofd_page_device *device, fz_rect area, f
 ofd_backdrop *ofd_new_backdrop(fz_context *ctx, float width, float height);
 void ofd_drop_backdrop(fz_context *ctx, ofd_backdrop *backdrop);
 fz_device *ofd_backdrop_device(ofd_backdrop *backdrop); // gets all that is drawn outside of recordings
+// What is drawn between these blends with nothing that was drawn before.
+void ofd_begin_isolated(fz_context *ctx, ofd_page_device *device);
+void ofd_end_isolated(fz_context *ctx, ofd_page_device *device);
 // Draws the list on all that was drawn before and writes what it changed there as a picture.
 void ofd_write_blended(fz_context *ctx, ofd_page_device *device, fz_display_list *list, fz_rect area);
 

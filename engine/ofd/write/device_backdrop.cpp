@@ -65,6 +65,7 @@ struct ofd_backdrop {
     float scale;
     fz_display_list *list; // since the pixels were last drawn
     fz_device *device;
+    ofd_backdrop *below; // of a group that blends with nothing below it: what that lies on
 };
 
 fz_device *ofd_backdrop_device(ofd_backdrop *backdrop) { return backdrop->device; }
@@ -104,6 +105,7 @@ void ofd_drop_backdrop(fz_context *ctx, ofd_backdrop *backdrop)
 {
     if (!backdrop)
         return;
+    ofd_drop_backdrop(ctx, backdrop->below);
     forgetList(ctx, backdrop);
     fz_drop_pixmap(ctx, backdrop->pixels);
     fz_free(ctx, backdrop);
@@ -126,19 +128,25 @@ static void drawOn(fz_context *ctx, ofd_page_device *device, fz_display_list *li
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-static void copyOntoPaper(fz_pixmap *to, const fz_pixmap *from)
+static void layOn(fz_pixmap *to, const fz_pixmap *from)
 {
     const ptrdiff_t place = (to->y - from->y) * from->stride + (to->x - from->x) * from->n;
     for (int y = 0; y < to->h; ++y) {
         unsigned char *out = to->samples + y * to->stride;
         const unsigned char *in = from->samples + place + y * from->stride;
-        for (int x = 0; x < to->w; ++x, out += 4, in += 4) {
-            const int paper = 255 - in[3];
-            for (int i = 0; i < 3; ++i)
-                out[i] = (unsigned char)std::min(255, in[i] + paper);
-            out[3] = 255;
-        }
+        for (int x = 0; x < to->w; ++x, out += 4, in += 4)
+            for (int i = 0; i < 4; ++i)
+                out[i] = (unsigned char)std::min(255, in[i] + (out[i] * (255 - in[3]) + 127) / 255);
     }
+}
+
+static void copyOntoPaper(fz_context *ctx, fz_pixmap *to, const ofd_backdrop *from)
+{
+    if (from->below)
+        copyOntoPaper(ctx, to, from->below);
+    else
+        fz_clear_pixmap_with_value(ctx, to, 255);
+    layOn(to, from->pixels);
 }
 
 // Turns the pixels after the change into the least that makes them out of those before.
@@ -161,18 +169,44 @@ static void keepChange(fz_pixmap *after, const fz_pixmap *before)
     }
 }
 
-void ofd_write_blended(fz_context *ctx, ofd_page_device *device, fz_display_list *list, fz_rect area)
+// Draws what was heard.
+static void drawHeard(fz_context *ctx, ofd_page_device *device)
 {
-    ofd_backdrop *backdrop = device->backdrop;
-    fz_pixmap *before = nullptr, *after = nullptr;
-    fz_var(before);
-    fz_var(after);
+    ofd_backdrop *const backdrop = device->backdrop;
     ofd_close_clips(ctx, device, backdrop->device);
     fz_close_device(ctx, backdrop->device);
     drawOn(ctx, device, backdrop->list, false);
     forgetList(ctx, backdrop);
     listen(ctx, backdrop);
     ofd_open_clips(ctx, device, backdrop->device);
+}
+
+void ofd_begin_isolated(fz_context *ctx, ofd_page_device *device)
+{
+    drawHeard(ctx, device);
+    ofd_backdrop *const own = ofd_new_backdrop(ctx, device->width, device->height);
+    own->below = device->backdrop;
+    device->backdrop = own;
+    ofd_open_clips(ctx, device, own->device);
+}
+
+void ofd_end_isolated(fz_context *ctx, ofd_page_device *device)
+{
+    drawHeard(ctx, device);
+    ofd_backdrop *const own = device->backdrop;
+    device->backdrop = own->below;
+    own->below = nullptr;
+    layOn(device->backdrop->pixels, own->pixels);
+    ofd_drop_backdrop(ctx, own);
+}
+
+void ofd_write_blended(fz_context *ctx, ofd_page_device *device, fz_display_list *list, fz_rect area)
+{
+    ofd_backdrop *backdrop = device->backdrop;
+    fz_pixmap *before = nullptr, *after = nullptr;
+    fz_var(before);
+    fz_var(after);
+    drawHeard(ctx, device);
     if (fz_is_empty_rect(area))
         return;
     fz_try(ctx)
@@ -182,9 +216,9 @@ void ofd_write_blended(fz_context *ctx, ofd_page_device *device, fz_display_list
             fz_irect_from_rect(fz_transform_rect(area, fz_scale(scale, scale))));
         before = fz_new_pixmap_with_bbox(ctx, fz_device_rgb(ctx), box, nullptr, 1);
         after = fz_new_pixmap_with_bbox(ctx, fz_device_rgb(ctx), box, nullptr, 1);
-        copyOntoPaper(before, backdrop->pixels);
+        copyOntoPaper(ctx, before, backdrop);
         drawOn(ctx, device, list, true);
-        copyOntoPaper(after, backdrop->pixels);
+        copyOntoPaper(ctx, after, backdrop);
         keepChange(after, before);
         putPicture(ctx, device, after,
             fz_transform_rect(fz_rect_from_irect(box), fz_scale(1 / scale, 1 / scale)), 1);

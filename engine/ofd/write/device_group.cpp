@@ -102,13 +102,18 @@ void writeGroup(fz_context *ctx, ofd_page_device *device, ofd_recording *group)
         device->wants_backdrop = !fz_is_empty_rect(area);
         return;
     }
-    if (!group->blends && !group->masks && !group->overlaps) {
+    if (group->isolated || (!group->blends && !group->masks && !group->overlaps)) {
         const float before = device->alpha;
+        const bool blends = group->blends && !fz_is_empty_rect(area);
+        if (blends)
+            ofd_begin_isolated(ctx, device);
         device->alpha *= group->alpha;
         device->take_apart = true;
         fz_run_display_list(ctx, group->list, &device->super, fz_identity, fz_infinite_rect, nullptr);
         device->take_apart = false;
         device->alpha = before;
+        if (blends)
+            ofd_end_isolated(ctx, device);
         return;
     }
     if (group->blends) {
