@@ -4,7 +4,6 @@
 
 #include <cctype>
 #include <cmath>
-#include <map>
 #include <unordered_map>
 #include <utility>
 
@@ -113,7 +112,7 @@ public:
         , isLetter(drawn == DRAWN_LETTER)
     {
         if (kind == DRAWN_PAGE)
-            now.colours[0] = now.colours[1] = "DeviceGray", now.is_light = false;
+            now.colours[0] = now.colours[1] = "DeviceGray", now.is_light[0] = now.is_light[1] = false;
     }
 
     kw_pdf_words read()
@@ -132,7 +131,9 @@ public:
                 count = 0;
             }
         }
-        note(count || in_text || clip || !pieces.empty() ? wrongPlace : nullptr);
+        note(count || in_text || clip || !pieces.empty() ? wrongPlace
+                : isHairy()                              ? "绘图内容由大量没有宽度的线条组成"
+                                                         : nullptr);
         return std::move(result);
     }
 
@@ -148,11 +149,12 @@ private:
         int letters = 0;                   // how they are drawn
         bool is_round = false;             // so lines end
         double width = 1;                  // theirs, on the page
-        bool is_light = true;              // so are they, and hide what lies below; nobody knows those around
+        bool is_light[2] = { true, true }; // and hide what lies below; nobody knows the colours around
     };
     static const int most = 33;
     static constexpr double farthest = 2e6; // an eighth of a point is lost there
     static constexpr double thin = 0.12;    // a pixel of most printers
+    static constexpr double side = 8;       // of a place, in points
 
     const std::string_view drawing;
     kw_pdf_text text;
@@ -172,9 +174,12 @@ private:
     struct Point {
         double x, y;
     };
-    std::vector<Point> points;                  // of the path, on the page
-    std::vector<size_t> pieces;                 // where each begins there
-    std::map<std::pair<int, int>, double> hair; // how long it is in each part of the page
+    std::vector<Point> points;  // of the path, on the page
+    std::vector<size_t> pieces; // where each begins there
+    struct Hair {
+        double length = 0, area = 0;
+    };
+    std::unordered_map<int, Hair> hair; // by its place
 
     void note(const char *fault) { result.fault = result.fault ? result.fault : fault; }
 
@@ -294,28 +299,29 @@ private:
 
     bool isPoint() const { return !pieces.empty() && pieces.back() + 1 == points.size(); } // alone
 
-    // Others give a pixel to what has none, or hardly any. Where much of it lies, they show something else.
-    bool isDense(size_t begin, size_t end)
+    // Adds what is thinner than a printer's pixel to the places where it lies.
+    void addHair(size_t begin, size_t end, double width, double share)
     {
-        const double side = 8, most = 130, longest = 1e4; // points
-        const auto cell = [=](double place) { return int(std::clamp(place, -farthest, farthest) / side); };
-        double largest = 0;
+        const double largest = 14400; // of pages, in points (C.2)
         for (size_t i = begin + 1; i < end; ++i) {
             const double across = points[i].x - points[i - 1].x, down = points[i].y - points[i - 1].y,
-                         length = std::min(std::hypot(across, down), longest);
-            for (double at = 0; at < length && largest < most; at += side) {
-                const double part = (at + side / 2) / length;
-                const double x = points[i - 1].x + across * part, y = points[i - 1].y + down * part;
-                largest = std::max(largest, hair[{ cell(x), cell(y) }] += std::min(side, length - at));
+                         length = std::min(std::hypot(across, down), largest);
+            for (double at = 0; at < length; at += side) {
+                const double part = (at + side / 2) / length, x = points[i - 1].x + across * part,
+                             y = points[i - 1].y + down * part;
+                if (std::max(std::fabs(x), std::fabs(y)) > largest)
+                    continue;
+                Hair &here = hair[int(std::floor(x / side)) * 10000 + int(std::floor(y / side))];
+                here.length += std::min(side, length - at) * share;
+                here.area += std::min(side, length - at) * share * width;
             }
         }
-        return largest >= most;
     }
 
-    bool isHair(bool fills)
+    void findHair(bool fills)
     {
-        const bool isThin = now.width == 0 || (now.is_light && now.width < thin);
-        bool any = false;
+        const bool isThin = now.width == 0 || (now.is_light[1] && now.width < thin);
+        const double faint = now.is_light[!fills] ? 1 : 2.5; // dark ink is seen where little of it is
         for (size_t piece = 0; (fills || isThin) && piece < pieces.size(); ++piece) {
             const size_t begin = pieces[piece],
                          end = piece + 1 < pieces.size() ? pieces[piece + 1] : points.size();
@@ -325,9 +331,21 @@ private:
                 area += (from.x - first.x) * (to.y - first.y) - (from.y - first.y) * (to.x - first.x);
                 length += std::hypot(to.x - from.x, to.y - from.y);
             }
-            any = ((!fills || std::fabs(area) < thin * length) && isDense(begin, end)) || any;
+            if (!fills)
+                addHair(begin, end, now.width * faint, 1);
+            else if (std::fabs(area) < thin * length)
+                addHair(begin, end, std::fabs(area) / length * faint, 0.5);
         }
-        return any;
+    }
+
+    // Others give it a pixel: where much of it lies, and covers little here, they show more than twice that.
+    bool isHairy() const
+    {
+        const double most = 100;
+        return std::any_of(hair.begin(), hair.end(), [=](const auto &place) {
+            const Hair &one = place.second;
+            return one.length > most && one.area < std::min(one.length * thin, side * side) / 2;
+        });
     }
 
     // Of a colour that is set for lines, or for all else.
@@ -339,10 +357,9 @@ private:
         const int numbers = count - isNamed;
         const double pale = 0.8;
         const auto all = [&](const auto &are) { return std::all_of(operands, operands + numbers, are); };
-        if (isLine)
-            now.is_light = numbers && all([=](const Operand &one) {
-                return numbers == 4 ? one.value < 1 - pale : one.value > pale;
-            });
+        now.is_light[isLine] = numbers && all([=](const Operand &one) {
+            return numbers == 4 ? one.value < 1 - pale : one.value > pale;
+        });
         if (*found.operands != 'c') {
             space = isNamed ? name : devices[std::min(count, 4)];
             return fit(found.operands);
@@ -404,10 +421,11 @@ private:
                        isDot = now.is_round && strchr("SsBb", first) // 8.5.3.2: MuPDF leaves it out
                 && (is_dot || (isPoint() && strchr("sb", first)));
             clip = is_dot = false;
-            const bool isOdd = first != 'n' && isHair(strchr("fF", first));
+            if (first != 'n')
+                findHair(strchr("fF", first));
             points.clear();
             pieces.clear();
-            return isClip || isDot ? wrongPlace : isOdd ? "绘图内容由大量没有宽度的线条组成" : nullptr;
+            return isClip || isDot ? wrongPlace : nullptr;
         }
         case InText:
             if (count == 2 || count == 6)
