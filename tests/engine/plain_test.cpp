@@ -203,6 +203,12 @@ TEST(Plain, PagesStandBelowOurSeals)
                     pdfStream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 99 99]/XStep 70/YStep "
                               "99/Resources<<>>",
                         "1 g 0 0 99 99 re f 0 g 0 0 70 99 re f") } }) },
+        { "cells without a step",
+            pageWith("/Pattern<</P 5 0 R>>", "/Pattern cs /P scn" + box,
+                { { 5,
+                    pdfStream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 99 99]/XStep 0/YStep "
+                              "99/Resources<<>>",
+                        "0 g 0 0 50 99 re f") } }) },
         { "cells in whatever colour",
             pageWith("/XObject<</X 5 0 R>>", "1 g /X Do",
                 { { 5,
@@ -330,6 +336,16 @@ TEST(Plain, AnnotationsShowTheSameOnPaper)
         EXPECT_LE(difference(looksOf(sealed), before), 9) << entries;
         const bool isLink = entries.find("Link") != entries.npos;
         EXPECT_LE(isLink ? 0 : difference(looksOf(sealed, true), before), 9) << entries;
+    }
+}
+
+TEST(Plain, LettersMayFillTheirBox)
+{
+    for (const int size : { 2, 9 }) {
+        const std::string path = pageWith("/Font<</F 5 0 R>>", "BT /F 5 Tf 9 640 Td (a) Tj ET",
+            { { 5, letters + "/Resources<<>>>>" },
+                { 6, pdfStream("", "9 0 -1 -1 1 1 d1 -1 -1 " + std::to_string(size) + " 2 re f") } });
+        EXPECT_EQ(countOdd(path).first, size > 2);
     }
 }
 

@@ -89,8 +89,8 @@ static const struct {
 };
 
 // What those attributes and elements hold that place things and let them show: so many numbers, * any, a
-// whole one (#), one up to 255 (%) or a yes or no (?), or never a yes (-): sizes would follow the window.
-// Paths (~) only tell how far they reach.
+// whole one (#), one up to 255 (%) or a yes or no (?), or never a yes (-): sizes would follow the window. The
+// commands of a path (~), and the parts of a colour (c).
 static const struct {
     std::string_view name;
     char holds;
@@ -99,7 +99,7 @@ static const struct {
     { "DashPattern", '*' }, { "Visible", '?' }, { "Fill", '?' }, { "Stroke", '?' }, { "PhysicalBox", '4' },
     { "ApplicationBox", '4' }, { "ReadDirection", '#' }, { "CharDirection", '#' }, { "CodePosition", '#' },
     { "CodeCount", '#' }, { "GlyphCount", '#' }, { "NoZoom", '-' }, { "NoRotate", '-' },
-    { "AbbreviatedData", '~' } };
+    { "AbbreviatedData", '~' }, { "Value", 'c' } };
 
 namespace {
 
@@ -233,13 +233,40 @@ static kw_xml_place placeElement(int parent, std::string_view name)
         isRoot ? typeOf(name) : place.type };
 }
 
-// Programs write the offsets of a text as they like: "g 3 2.5", "G3,2.5". They are long.
-static bool areOffsets(std::string_view text)
+// They are long: a text has all its offsets, and a path each of its places.
+struct Letters {
+    bool are[256] = {};
+    constexpr explicit Letters(std::string_view all)
+    {
+        for (const char letter : all)
+            are[(unsigned char)letter] = true;
+    }
+    bool make(std::string_view text) const
+    {
+        bool all = true;
+        for (const char letter : text)
+            all &= are[(unsigned char)letter];
+        return all;
+    }
+};
+// Programs write offsets as they like: "g 3 2.5", "G3,2.5". Paths have commands beside their numbers.
+static constexpr Letters offsetLetters("0123456789+-.,eEgG \t\r\n"),
+    pathLetters("0123456789+-.,eE \t\r\nSMLQBAC");
+
+// Each up to 255, or behind a # in hexadecimal digits. What lies beyond is black for one program, and white
+// for another.
+static bool areColours(const std::string &text)
 {
-    unsigned others = 0;
-    for (const unsigned char c : text)
-        others |= unsigned(c < '+' || c > '9' || c == '/') & unsigned(c != ' ') & unsigned((c | 32) != 'g');
-    return !others || text.find_first_not_of("0123456789+-.,eEgG \t\r\n") == text.npos;
+    for (const char *at = text.c_str(); *at;) {
+        char *end = nullptr;
+        if (*at == '#')
+            at += 1 + strspn(at + 1, "0123456789abcdefABCDEF");
+        else if (const double value = strtod(at, &end); value < 0 || value > 255)
+            return false;
+        else
+            at = std::max<const char *>(end, at + 1);
+    }
+    return true;
 }
 
 // XML Schema 2, 3.2.5
@@ -301,9 +328,10 @@ static bool hasValue(std::string_view name, std::string_view text)
             int &longest = name == "CTM" ? ofd_longest_numbers.matrix : ofd_longest_numbers.place;
             longest = std::max(longest, longestNumber(text));
             return value.holds == '?' ? isDecided(text)
-                : value.holds == '~'  ? true
+                : value.holds == '~'  ? pathLetters.make(text)
+                : value.holds == 'c'  ? areColours(std::string(text))
                 : value.holds == '-'  ? isDecided(text) && text.find_first_of("1tT") == text.npos
-                : value.holds == '*'  ? areOffsets(text)
+                : value.holds == '*'  ? offsetLetters.make(text)
                 // Programs add a fraction, which changes little, but "2e2" means 2 to many.
                 : value.holds == '#' ? areNumbers(text, 1) && text.find_first_of("eE") == text.npos
                 : value.holds == '%' ? areNumbers(text, 1) && text.find_first_of("eE-") == text.npos

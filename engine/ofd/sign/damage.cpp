@@ -6,6 +6,8 @@
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/sign/signatures.h"
 
+#include <algorithm>
+
 namespace {
 
 void findLostPages(fz_context *ctx, ofd_document *doc, kw_losses *found)
@@ -27,17 +29,13 @@ void findLostPages(fz_context *ctx, ofd_document *doc, kw_losses *found)
 // tell whether the document was sealed.
 bool lacksSignatures(fz_context *ctx, ofd_document *doc)
 {
-    bool lacks = false;
-    for (const pagewell *body : doc->bodies) {
-        ofd_entry *list = body->signatures.empty() ? nullptr
-                                                   : ofd_read_entry(ctx, doc, body->signatures.c_str());
-        lacks |= body->lacks_signatures || (!list && !body->signatures.empty());
-        ofd_xml *node = list ? fz_xml_find_down(list->xml, "Signature") : nullptr;
-        for (; node; node = fz_xml_find_next(node, "Signature"))
-            lacks |= !ofd_has_part(ctx, doc, ofd_listed_signature(ctx, doc, body, list, node));
-        ofd_drop_entry(ctx, list);
-    }
-    return lacks;
+    return std::any_of(doc->bodies.begin(), doc->bodies.end(), [=](const pagewell *body) {
+        const std::vector<std::string> all = ofd_list_signatures(ctx, doc, body);
+        return body->lacks_signatures
+            || (!body->signatures.empty() && !ofd_tree(ctx, doc, body->signatures).entry)
+            || !std::all_of(all.begin(), all.end(),
+                [=](const std::string &path) { return ofd_has_part(ctx, doc, path); });
+    });
 }
 
 std::string shownName(const ofd_document *doc, const ofd_zip_entry *part)

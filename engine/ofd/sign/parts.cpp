@@ -117,13 +117,11 @@ private:
     {
         add(path, PART_CONTENT);
         trees.push_back(path);
-        ofd_entry *entry = resources.insert(path).second ? ofd_read_entry(ctx, doc, path.c_str()) : nullptr;
-        ofd_xml *root = entry ? entry->xml : nullptr;
-        const std::string base = ofd_resource_base(path, root);
-        for (ofd_xml *list = fz_xml_down(root); list; list = fz_xml_next(list))
+        const ofd_tree tree(ctx, doc, resources.insert(path).second ? path : "");
+        const std::string base = ofd_resource_base(path, tree.root);
+        for (ofd_xml *list : kw_xml_children(tree.root))
             if (!fz_xml_is_tag(list, "CompositeGraphicUnits")) // drawings, which name no files
                 addNamedFiles(base, fz_xml_down(list));
-        ofd_drop_entry(ctx, entry);
     }
 
     // Any text below a font, picture or colour space may be the name that drawing takes.
@@ -143,10 +141,9 @@ private:
     {
         if (path.empty())
             return;
-        ofd_entry *list = ofd_read_entry(ctx, doc, path.c_str());
         std::vector<std::string> files = { path };
-        for (ofd_xml *one = fz_xml_find_down(list ? list->xml : nullptr, element); one;
-             one = fz_xml_find_next(one, element))
+        const ofd_tree list(ctx, doc, path);
+        for (ofd_xml *one : kw_xml_children(list.root, element))
             files.push_back(fileOf(one));
         for (const std::string &file : files) {
             if (file.empty())
@@ -155,7 +152,6 @@ private:
             if (role == PART_ANNOTATION)
                 trees.push_back(file);
         }
-        ofd_drop_entry(ctx, list);
     }
 
     void addTags(const std::string &path)
@@ -262,7 +258,7 @@ static void readFacts(fz_context *ctx, const unsigned char *data, size_t length,
     const bool mayBeRoot = facts->letter & XML_HAS_COMMON_DATA, mayBePage = facts->letter & XML_HAS_PAGE_RES;
     ofd_xml *tree = mayBePage && !mayBeRoot ? ofd_parse_page_head(ctx, data, length, "PageRes") : nullptr;
     tree = tree || !(mayBePage || mayBeRoot) ? tree : ofd_parse_bytes(ctx, data, length);
-    for (ofd_xml *node = fz_xml_find_down(tree, "PageRes"); node; node = fz_xml_find_next(node, "PageRes"))
+    for (ofd_xml *node : kw_xml_children(tree, "PageRes"))
         if (const char *name = kw_xml_get_text(node))
             facts->page_resources.emplace_back(name);
     facts->is_root = fz_xml_find_down(tree, "CommonData") && fz_xml_find_down(tree, "Pages");
@@ -293,16 +289,12 @@ const ofd_part_facts &ofd_facts_of(
 
 bool ofd_has_one_sided_annots(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
-    bool found = ofd_facts_of(ctx, doc, path).substitutes;
-    ofd_entry *entry = !found && ofd_facts_of(ctx, doc, path).tells_printing
-        ? ofd_read_entry(ctx, doc, path.c_str())
-        : nullptr;
-    for (ofd_xml *node = fz_xml_down(entry ? entry->xml : nullptr); node && !found;
-         node = fz_xml_next(node)) {
-        const char *subtype = fz_xml_att(node, "Subtype");
-        found = ofd_is_false(fz_xml_att(node, "Print")) || (subtype && !strcmp(subtype, "RectMask"));
-    }
-    ofd_drop_entry(ctx, entry);
+    const ofd_part_facts facts = ofd_facts_of(ctx, doc, path);
+    const ofd_tree tree(ctx, doc, facts.tells_printing && !facts.substitutes ? path : "");
+    bool found = facts.substitutes;
+    for (ofd_xml *node : kw_xml_children(tree.root))
+        found = found || ofd_is_false(fz_xml_att(node, "Print"))
+            || ofd_text(fz_xml_att(node, "Subtype")) == "RectMask";
     return found;
 }
 
