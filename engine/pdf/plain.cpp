@@ -428,52 +428,29 @@ struct Search {
         return true;
     }
 
-    // Whether some part of the function says what the places around it don't.
+    // Whether some part of the function lies between those places.
     bool hasNarrowColour(pdf_obj *function, float from, float to, int colours)
     {
         pdf_obj *const domain = get(function, "Domain"), *const bounds = get(function, "Bounds"),
                        *const first = pdf_array_get(ctx, get(function, "Functions"), 0),
                        *const colour = get(first ? first : function, "C0");
         const int samples = pdf_array_get_int(ctx, get(function, "Size"), 0),
-                  parts = samples ? samples : pdf_array_len(ctx, bounds) + 1;
-        if ((samples         ? pdf_array_len(ctx, get(function, "Range")) / 2
-                    : colour ? pdf_array_len(ctx, colour)
-                             : 1)
-                != colours
-            || (first && pdf_array_len(ctx, get(function, "Encode")) != 2 * parts))
+                  parts = samples ? samples : pdf_array_len(ctx, bounds) + 1,
+                  stated = samples ? pdf_array_len(ctx, get(function, "Range")) / 2
+            : colour               ? pdf_array_len(ctx, colour)
+                                   : 1;
+        if (stated != colours || (first && pdf_array_len(ctx, get(function, "Encode")) != 2 * parts))
             return true;
-        const float begin = pdf_array_get_real(ctx, domain, 0), end = pdf_array_get_real(ctx, domain, 1),
-                    step = (to - from) / 255, close = 0.1f, seen = 4 * step;
-        const auto edge = [=](int i) {
-            return samples  ? begin + (end - begin) * float(i) / float(samples)
-                : i < 1     ? begin
-                : i < parts ? pdf_array_get_real(ctx, bounds, i - 1)
-                            : end;
-        };
-        bool any = false;
-        for (int i = 0; i < parts; ++i)
-            any = any || (edge(i) < edge(i + 1) && edge(i + 1) - edge(i) < seen);
-        return any
-            && kw_with(ctx, pdf_load_function(ctx, function, 1, colours), pdf_drop_function,
-                [=](pdf_function *loaded) {
-                    for (int i = 0; i < parts; ++i) {
-                        const float middle = (edge(i) + edge(i + 1)) / 2,
-                                    place = from + std::floor((middle - from) / step) * step;
-                        float is[FZ_MAX_COLORS] = {}, around[4][FZ_MAX_COLORS] = {};
-                        pdf_eval_function(ctx, loaded, &middle, 1, is, colours);
-                        for (int k = 0; k < 4; ++k) {
-                            const float at = place + float(k - 1) * step;
-                            pdf_eval_function(ctx, loaded, &at, 1, around[k], colours);
-                        }
-                        for (int c = 0; c < colours && edge(i) < edge(i + 1); ++c) {
-                            const auto all = std::minmax(
-                                { around[0][c], around[1][c], around[2][c], around[3][c] });
-                            if (is[c] < all.first - close || is[c] > all.second + close)
-                                return true;
-                        }
-                    }
-                    return false;
-                });
+        const float end = pdf_array_get_real(ctx, domain, 1), step = (to - from) / 255;
+        float edge = pdf_array_get_real(ctx, domain, 0), narrowest = step;
+        if (samples > 1)
+            return (end - edge) / float(samples - 1) < step * 0.99f;
+        for (int i = 0; i < parts; ++i) {
+            const float next = i + 1 < parts ? pdf_array_get_real(ctx, bounds, i) : end;
+            narrowest = next > edge ? std::min(narrowest, next - edge) : narrowest;
+            edge = next;
+        }
+        return narrowest < step;
     }
 
     bool hasTwoShapes(pdf_obj *file, bool by_codes)

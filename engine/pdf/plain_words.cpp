@@ -299,42 +299,37 @@ private:
 
     bool isPoint() const { return !pieces.empty() && pieces.back() + 1 == points.size(); } // alone
 
-    // Adds what is thinner than a printer's pixel to the places where it lies.
-    void addHair(size_t begin, size_t end, double width, double share)
-    {
-        const double largest = 14400; // of pages, in points (C.2)
-        for (size_t i = begin + 1; i < end; ++i) {
-            const double across = points[i].x - points[i - 1].x, down = points[i].y - points[i - 1].y,
-                         length = std::min(std::hypot(across, down), largest);
-            for (double at = 0; at < length; at += side) {
-                const double part = (at + side / 2) / length, x = points[i - 1].x + across * part,
-                             y = points[i - 1].y + down * part;
-                if (std::max(std::fabs(x), std::fabs(y)) > largest)
-                    continue;
-                Hair &here = hair[int(std::floor(x / side)) * 10000 + int(std::floor(y / side))];
-                here.length += std::min(side, length - at) * share;
-                here.area += std::min(side, length - at) * share * width;
-            }
-        }
-    }
-
+    // Adds what is thinner than a printer's pixel to the places where it lies. Dark ink is seen where little
+    // of it is.
     void findHair(bool fills)
     {
-        const bool isThin = now.width == 0 || (now.is_light[1] && now.width < thin);
-        const double faint = now.is_light[!fills] ? 1 : 2.5; // dark ink is seen where little of it is
-        for (size_t piece = 0; (fills || isThin) && piece < pieces.size(); ++piece) {
+        const double largest = 14400, faint = now.is_light[!fills] ? 1 : 2.5; // of pages, in points (C.2)
+        for (size_t piece = 0; piece < pieces.size(); ++piece) {
             const size_t begin = pieces[piece],
                          end = piece + 1 < pieces.size() ? pieces[piece + 1] : points.size();
-            double area = 0, length = 0; // twice
+            double area = 0, outline = 0, width = now.width; // the area twice
+            const auto lengthTo = [this](size_t i) {
+                return std::hypot(points[i].x - points[i - 1].x, points[i].y - points[i - 1].y);
+            };
             for (size_t i = begin + 1; i < end && fills; ++i) {
                 const Point &first = points[begin], &from = points[i - 1], &to = points[i];
                 area += (from.x - first.x) * (to.y - first.y) - (from.y - first.y) * (to.x - first.x);
-                length += std::hypot(to.x - from.x, to.y - from.y);
+                outline += lengthTo(i);
+                width = std::fabs(area) / outline;
             }
-            if (!fills)
-                addHair(begin, end, now.width * faint, 1);
-            else if (std::fabs(area) < thin * length)
-                addHair(begin, end, std::fabs(area) / length * faint, 0.5);
+            const bool isSeen = width >= thin || (!fills && width > 0 && !now.is_light[1]);
+            for (size_t i = begin + 1; i < end && !isSeen; ++i)
+                for (double at = 0, length = std::min(lengthTo(i), largest); at < length; at += side) {
+                    const double part = (at + side / 2) / length,
+                                 added = std::min(side, length - at) / (1 + fills),
+                                 x = points[i - 1].x + (points[i].x - points[i - 1].x) * part,
+                                 y = points[i - 1].y + (points[i].y - points[i - 1].y) * part;
+                    if (std::max(std::fabs(x), std::fabs(y)) > largest)
+                        continue;
+                    Hair &here = hair[int(std::floor(x / side)) * 10000 + int(std::floor(y / side))];
+                    here.length += added;
+                    here.area += added * width * faint;
+                }
         }
     }
 
