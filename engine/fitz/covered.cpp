@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <cstring>
 
 // How many pixels a sheet reaches around what it hides: lines and letters are thinner.
 static const int margin = 3;
@@ -103,7 +104,7 @@ bool kw_says_the_same(const fz_pixmap *a, const fz_pixmap *b)
         for (int x = 0; x < a->w; ++x) {
             const unsigned char *one = a->samples + y * a->stride + x * a->n,
                                 *other = b->samples + y * b->stride + x * b->n;
-            count += !hasNearby(b, x, y, one) || !hasNearby(a, x, y, other);
+            count += memcmp(one, other, 3) && (!hasNearby(b, x, y, one) || !hasNearby(a, x, y, other));
         }
     return count < fewest;
 }
