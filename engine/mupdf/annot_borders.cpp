@@ -155,6 +155,19 @@ kw_pdf_border kw_pdf_read_border(fz_context *ctx, pdf_obj *annot)
     return border;
 }
 
+bool kw_pdf_says_something(fz_context *ctx, pdf_obj *link)
+{
+    const float widest = 2, slender = 4, colourful = 0.3f, width = kw_pdf_read_border(ctx, link).width;
+    const fz_rect box = pdf_dict_get_rect(ctx, link, PDF_NAME(Rect));
+    float color[4] = {};
+    fz_colorspace *space;
+    if (width <= 0 || fz_is_empty_rect(box) || !readColor(ctx, link, color, &space))
+        return false;
+    const auto ends = std::minmax_element(color, color + fz_colorspace_n(ctx, space));
+    return width > widest || std::min(box.x1 - box.x0, box.y1 - box.y0) < slender
+        || *ends.second - *ends.first < colourful;
+}
+
 void kw_pdf_run_link_borders(
     fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix ctm, const char *usage)
 {

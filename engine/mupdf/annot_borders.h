@@ -12,6 +12,9 @@ struct kw_pdf_border {
 };
 
 kw_pdf_border kw_pdf_read_border(fz_context *ctx, pdf_obj *annot);
+// Whether the frame of a link may be taken for something that is written or covered there: it is wide, gray
+// or slender.
+bool kw_pdf_says_something(fz_context *ctx, pdf_obj *link);
 
 // For those who draw the annotations of a page one by one. usage is "View" or "Print".
 void kw_pdf_run_link_borders(

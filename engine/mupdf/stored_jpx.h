@@ -9,7 +9,10 @@ void kw_keep_jpx_bytes(bool keep);
 
 // Larger photos are not always decoded whole (torn_pictures.cpp).
 const int64_t kw_most_whole_pixels = 100000000;
-// What a JPEG file says itself, of which the head may be enough. False when it does not.
-bool kw_read_jpeg_size(fz_context *ctx, const fz_buffer *file, int *width, int *height);
+// What a JPEG or JPEG 2000 file says itself, of which the head may be enough.
+struct kw_photo {
+    int width = 0, height = 0, colours = 0; // `colours`: samples of a pixel; 0: it does not say
+};
+kw_photo kw_read_photo(fz_context *ctx, const fz_buffer *file);
 
 #endif

@@ -2,6 +2,7 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/fitz/two_shapes.h"
+#include "engine/mupdf/annot_borders.h"
 #include "engine/mupdf/color_profile.h"
 #include "engine/mupdf/lost_content.h"
 #include "engine/mupdf/stored_jpx.h"
@@ -324,6 +325,12 @@ struct Search {
 
     // ---- what no pattern says ----
 
+    int countColours(pdf_obj *space)
+    {
+        return kw_with(ctx, pdf_load_colorspace(ctx, space), fz_drop_colorspace,
+            [=](fz_colorspace *loaded) { return fz_colorspace_n(ctx, loaded); });
+    }
+
     // 8.9.5.1
     bool isPlainPicture(pdf_obj *picture)
     {
@@ -334,21 +341,27 @@ struct Search {
         const float from = pdf_array_get_real(ctx, decode, 0), to = pdf_array_get_real(ctx, decode, 1);
         if (pdf_to_bool(ctx, get(picture, "ImageMask")))
             return !decode || (from + to == 1 && from * to == 0);
-        int width = pdf_to_int(ctx, get(picture, "Width")), height = pdf_to_int(ctx, get(picture, "Height"));
-        const int stated[] = { width, height };
+        const bool isJpeg = is(packing, "DCTDecode");
+        if (!isJpeg && !is(packing, "JPXDecode"))
+            return get(picture, "ColorSpace") && get(picture, "BitsPerComponent");
         const pdf_xref_entry *const place = pdf_get_xref_entry_no_null(ctx, pdf, pdf_to_num(ctx, picture));
-        if (is(packing, "DCTDecode") && last <= 0 && place->stm_ofs) // it knows its size itself
-            kw_with(ctx, pdf_open_raw_stream(ctx, picture), fz_drop_stream, [&](fz_stream *stream) {
-                kw_with(ctx, fz_new_buffer(ctx, head), fz_drop_buffer, [&](fz_buffer *bytes) {
+        kw_photo photo; // it knows its size and its colours itself
+        if (last <= 0 && place->stm_ofs)
+            photo = kw_with(ctx, pdf_open_raw_stream(ctx, picture), fz_drop_stream, [=](fz_stream *stream) {
+                return kw_with(ctx, fz_new_buffer(ctx, head), fz_drop_buffer, [=](fz_buffer *bytes) {
                     bytes->len = fz_read(ctx, stream, bytes->data, head);
-                    kw_read_jpeg_size(ctx, bytes, &width, &height);
+                    return kw_read_photo(ctx, bytes);
                 });
             });
-        if (width != stated[0] || height != stated[1]
-            || (is(packing, "DCTDecode") && int64_t(width) * height > kw_most_whole_pixels))
-            return false;
-        return is(packing, "JPXDecode")
-            || (get(picture, "ColorSpace") && (is(packing, "DCTDecode") || get(picture, "BitsPerComponent")));
+        const int bits = pdf_dict_get_int(ctx, picture, PDF_NAME(BitsPerComponent));
+        return !photo.colours
+            || (photo.width == pdf_dict_get_int(ctx, picture, PDF_NAME(Width))
+                && photo.height == pdf_dict_get_int(ctx, picture, PDF_NAME(Height))
+                && (isJpeg
+                        ? (!bits || bits == 8) && int64_t(photo.width) * photo.height <= kw_most_whole_pixels
+                            && get(picture, "ColorSpace")
+                            && photo.colours == countColours(get(picture, "ColorSpace"))
+                        : photo.colours < 4));
     }
 
     // 8.6: profiles that make paper of ink, and inks that leave none, look otherwise to who passes them over.
@@ -469,8 +482,22 @@ struct Search {
         const int flags = pdf_dict_get_int(ctx, about, PDF_NAME(Flags)) & (symbolic | other);
         const bool byCodes = is(get(font, "Subtype"), "TrueType")
             && (!get(font, "Encoding") || flags == symbolic);
-        if (pdf_obj *const compact = get(about, "FontFile3"))
+        pdf_obj *const compact = get(about, "FontFile3"), *const names = get(font, "Encoding/Differences"),
+                       *const widths = get(font, "Widths");
+        if (compact)
             add(current, compact, "Program");
+        const int codes = pdf_to_int(ctx, get(font, "LastChar")) - pdf_to_int(ctx, get(font, "FirstChar"));
+        bool isOdd = (byCodes && names) || (widths && pdf_array_len(ctx, widths) <= codes);
+        if (!compact && !file && !get(about, "FontFile")
+            && !get(font, "CharProcs")) { // by readers' own fonts
+            isOdd = isOdd || !strcmp(pdf_to_str_buf(ctx, get(inner, "CIDSystemInfo/Ordering")), "Identity");
+            for (int i = 0; i < pdf_array_len(ctx, names) && !isOdd; ++i) {
+                const char *const name = pdf_to_name(ctx, pdf_array_get(ctx, names, i));
+                isOdd = *name && *name != '.' && !fz_unicode_from_glyph_name_strict(name);
+            }
+        }
+        if (isOdd)
+            note(current, IS_DRAWN, "字体没有说明它的字形");
         return !byCodes || !pdf_is_stream(ctx, file) || !hasTwoShapes(file, true);
     }
 
@@ -521,15 +548,8 @@ struct Search {
         if (looks && !isOne && type != PDF_ANNOT_WIDGET && !isLeftOut
             && !pdf_is_stream(ctx, pdf_dict_get(ctx, looks, get(annot, "AS")))) // 12.5.5: MuPDF invents some
             note(drawing, IS_SEEN_OTHERWISE, "有外观不明的批注");
-        pdf_obj *const colour = get(annot, "C");
-        const float width = std::max(pdf_array_get_real(ctx, get(annot, "Border"), 2),
-                        pdf_to_real(ctx, get(annot, "BS/W"))),
-                    widest = 3, light = 0.8f;
-        float darkest = pdf_array_len(ctx, colour) ? 1 : 0;
-        for (int i = 0; i < pdf_array_len(ctx, colour); ++i)
-            darkest = std::min(darkest, pdf_array_get_real(ctx, colour, i));
-        if (type == PDF_ANNOT_LINK && (width > widest || (width > 0 && darkest > light)))
-            note(page, IS_SEEN_OTHERWISE, "有遮住文字、却不打印的链接边框");
+        if (type == PDF_ANNOT_LINK && !(flags & PDF_ANNOT_IS_PRINT) && kw_pdf_says_something(ctx, annot))
+            note(drawing, IS_SEEN_OTHERWISE, "有不打印的链接边框");
         static const char onScreen[] = "有屏幕上显示、却不打印的批注";
         const bool isMask = kw_pdf_is_mask(ctx, annot),
                    isOnScreen = !(flags & PDF_ANNOT_IS_PRINT) && !saysLittle && !isLeftOut;
@@ -582,9 +602,8 @@ struct Search {
 
 // ---- the list ----
 
-#define BLENDS                                                                                               \
-    "/Normal/Compatible/Multiply/Screen/Overlay/Darken/Lighten/ColorDodge/ColorBurn/HardLight/SoftLight/"    \
-    "Difference/Exclusion/Hue/Saturation/Color/Luminosity/"
+// 11.3.5: all others look otherwise where colours are mixed as inks.
+#define BLENDS "/Normal/Compatible/Multiply/Darken/"
 
 const Kind kinds[] = {
     // 7.3.8
@@ -611,7 +630,7 @@ const Kind kinds[] = {
         "~G:- ~RGB:- ~CMYK:- ~I:- *:*" },
     // 8.4.5, 11.6.5.2 and 11.6.6
     { "ExtGState", "图形状态",
-        "Type:* Name:* LW:n ~LC:=02 LJ:n ML:n D:[[0n],n] RI:* FL:n SM:n SA:* CA:n ca:n AIS:b "
+        "Type:* Name:* LW:n ~LC:=02 LJ:n ML:n D:[[0n],n] RI:* ~FL:=0123456789 SM:n SA:* CA:n ca:n AIS:b "
         "TK:* "
         "~BM:" BLENDS "|[*" BLENDS "] "
         "SMask:/None/|Mask TR:/Identity/ TR2:/Identity/Default/ ~OP:0 ~op:0 OPM:n "
@@ -633,7 +652,7 @@ const Kind kinds[] = {
     // 8.9.5 and 8.6
     { "Image", "图片",
         "Type:* Subtype:/Image/ Width!:i Height!:i ColorSpace:ColorSpace BitsPerComponent:=1248@ Intent:* "
-        "ImageMask:0 Mask:[*n]|Stencil Decode:[*n] Interpolate:* SMask:Softmask SMaskInData:n Name:* "
+        "ImageMask:0 Mask:[*i]|Stencil Decode:[*n] Interpolate:* SMask:Softmask ~SMaskInData:=0 Name:* "
         "StructParent:* ID:* Metadata:* OC:Properties AF:* Measure:* PtData:*",
         -1, &Search::isPlainPicture },
     { "Stencil", "图片",

@@ -467,12 +467,16 @@ private:
         case 'J':
             now.is_round = by(0) == 1;
             break;
+        case 'i': // 10.7.2: others make corners of curves
+            return by(0) > 9 ? wrongOperands : nullptr;
         case 'd': // 8.4.3.6
             return least < 0 || largest == 0 ? wrongOperands : nullptr;
         case keyOf("Tf"):
             now.font = name;
             break;
         case keyOf("Tr"):
+            if (in_text && now.letters > 3 && by(0) < 4) // 9.3.6: MuPDF shows no more letters then
+                return wrongPlace;
             now.letters = int(by(0));
             break;
         case keyOf("BDC"):
@@ -513,6 +517,9 @@ private:
                 return wrongPicture;
             keys += own;
             isMask = isMask || (own == "/IM/" && word() == "true");
+            if (own == "/F/" && name != "CCF" && name != "CCITTFaxDecode" && name != "DCT"
+                && name != "DCTDecode")
+                return wrongPicture; // nobody looks whether all of it is there
             isTurned = isTurned || (own == "/D/" && (least != 0 || largest != 1));
         }
         if (word() != "ID" || (isMask ? isTurned : kind == DRAWN_STENCIL))

@@ -184,11 +184,12 @@ pdf_document *openCopy(fz_context *ctx, pdf_document *pdf, signing *job)
             refuse(ctx, job, "文件已损坏，修复后才能签章，而修复会使已有的签章失效");
         if (isFirst) {
             kw_pdf_state_looks(ctx, pdf, copy);
-            kw_pdf_state_samples(ctx, copy);
             findOdd(ctx, copy, &job->odd);
         }
         if (!sound || !job->odd.empty())
             renew(ctx, pdf, &copy, job);
+        if (isFirst)
+            kw_pdf_state_samples(ctx, copy);
     }
     fz_catch(ctx)
     {

@@ -2,6 +2,7 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/fitz/lost_pictures.h"
+#include "engine/mupdf/annot_borders.h"
 #include "engine/mupdf/stored_streams.h"
 #include "engine/pdf/entries.h"
 #include "engine/pdf/fields.h"
@@ -36,7 +37,6 @@ bool isShown(fz_context *ctx, pdf_obj *annot)
     const int type = typeOf(ctx, annot);
     return type != PDF_ANNOT_LINK && type != PDF_ANNOT_POPUP && type != PDF_ANNOT_UNKNOWN
         && !(pdf_dict_get_int(ctx, annot, PDF_NAME(F)) & (PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW))
-        && !pdf_name_eq(ctx, pdf_dict_get_inheritable(ctx, annot, PDF_NAME(FT)), PDF_NAME(Sig))
         && !kw_pdf_is_mask(ctx, annot);
 }
 
@@ -46,6 +46,8 @@ int flagsFor(fz_context *ctx, pdf_obj *annot)
     const int flags = pdf_dict_get_int(ctx, annot, PDF_NAME(F)),
               beside = typeOf(ctx, annot) == PDF_ANNOT_TEXT ? 0
                                                             : PDF_ANNOT_IS_NO_ZOOM | PDF_ANNOT_IS_NO_ROTATE;
+    if (typeOf(ctx, annot) == PDF_ANNOT_LINK) // most frames are for those who click
+        return kw_pdf_says_something(ctx, annot) ? flags | PDF_ANNOT_IS_PRINT : flags;
     return isShown(ctx, annot) ? (flags | PDF_ANNOT_IS_PRINT) & ~beside : flags;
 }
 
@@ -92,6 +94,8 @@ void keepLooks(fz_context *ctx, const Page &page, pdf_annot *annot, pdf_obj *own
         if (isButton && !state)
             pdf_dict_put(ctx, own, PDF_NAME(AS), state = PDF_NAME(Off));
         const bool isDrawn = pdf_is_stream(ctx, shown) && pdf_is_local_object(ctx, pdf, shown);
+        if (!shown) // others may draw a ground
+            pdf_dict_del(ctx, own, PDF_NAME(MK));
         if (!pdf_is_stream(ctx, shown) || (!isDrawn && !isUpright))
             return;
         fz_matrix toPage = pdf_annot_transform(ctx, annot);

@@ -956,6 +956,28 @@ TEST_F(MakeOfd, KeepsTheBytesOfJpeg2000)
     EXPECT_TRUE(found);
 }
 
+// Which a PDF document has to ask for. Who shows the picture again finds it decoded.
+TEST_F(MakeOfd, LeavesOutTheOpacityOfJpeg2000)
+{
+    const std::string digits = // red that nobody sees
+        "0000000c6a5020200d0a870a00000014667479706a703220000000006a7032200000002d6a70326800000016696864720000"
+        "00"
+        "01000000010004070700000000000f636f6c7201000000000010000000726a703263ff4fff51003200000000000100000001"
+        "00"
+        "00000000000000000000010000000100000000000000000004070101070101070101070101ff52000c000000010000040400"
+        "01"
+        "ff5c00044040ff90000a00000000001e0001ff93cfb40400df800807df800807df800807ffd9";
+    std::string picture;
+    for (size_t i = 0; i < digits.size(); i += 2)
+        picture += char(std::stoi(digits.substr(i, 2), nullptr, 16));
+    std::string bytes = readFile(pdfFile({ "100 0 0 100 0 0 cm /J Do 1 0 0 1 1 0 cm /J Do" }));
+    bytes.replace(bytes.find("/XObject<<"), 10, "/XObject<</J 50 0 R");
+    bytes.insert(bytes.find("trailer"),
+        object(50, stream("/Type/XObject/Subtype/Image/Width 1/Height 1/Filter/JPXDecode", picture)));
+    const std::string pdf = writeFile("opacity.pdf", bytes);
+    EXPECT_LT(difference(squares(pdf, 1), squares(convert(pdf), 1)), 16);
+}
+
 TEST_F(MakeOfd, GivesItsPagesToAnOpenPackage)
 {
     PackageBuilder package;

@@ -140,6 +140,14 @@ TEST(Plain, PagesStandBelowOurSeals)
                     pdfStream("/Subtype/Image/ColorSpace/DeviceGray/BitsPerComponent 8/Width 8/Height "
                               "8/Filter/DCTDecode",
                         jpeg) } }) },
+        { "a gray photo that calls itself a coloured one",
+            pageWith("/XObject<</I 5 0 R>>", show,
+                { { 5,
+                    pdfStream("/Subtype/Image/ColorSpace/DeviceRGB/BitsPerComponent 8/Width 8/Height "
+                              "16/Filter/DCTDecode",
+                        jpeg) } }) },
+        { "a packed picture within the drawing",
+            pageWith("", "220 0 0 222 0 620 cm BI /W 2/H 1/BPC 8/CS/G/F/AHx ID 10(1> EI") },
         { "a broken profile",
             pageWith("/ColorSpace<</C[/ICCBased 5 0 R]>>", "/C cs 0 sc" + box,
                 { { 5, pdfStream("/N 1/Alternate/DeviceGray", "9") } }) },
@@ -150,9 +158,24 @@ TEST(Plain, PagesStandBelowOurSeals)
         { "white that lets the ink below through",
             pageWith(
                 "/ExtGState<</G<</op true/OPM 1>>>>", "0 g" + box + "/G gs 0 0 0 0 k 20 640 99 99 re f") },
+        { "colours that are mixed as inks elsewhere",
+            pageWith("/ExtGState<</G<</BM/Screen>>>>", "0 g" + box + "/G gs .5 g 20 640 99 99 re f") },
+        { "curves that have corners elsewhere",
+            pageWith("", "100 i 20 640 m 20 840 200 840 200 640 c 200 600 20 600 20 640 c f") },
         { "unseen letters that are drawings",
             pageWith("/Font<</F 5 0 R>>", "3 Tr BT /F 20 Tf 9 640 Td (a) Tj ET",
                 { { 5, letters + "/Resources<<>>>>" }, { 6, pdfStream("", "9 0 d0 0 0 9 9 re f") } }) },
+        { "a zero that is named as a nine",
+            pageWith("/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[48/"
+                     "uni0039]>>>>>>",
+                "BT /F 200 Tf 9 640 Td (0) Tj ET") },
+        { "fewer widths than letters",
+            pageWith("/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 48/LastChar 57/Widths"
+                     "[900]>>>>",
+                "BT /F 99 Tf 9 640 Td (10) Tj ET") },
+        { "letters behind those that clip",
+            pageWith("/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>",
+                "BT /F 99 Tf 7 Tr 9 640 Td (1) Tj 0 Tr (9) Tj ET" + box) },
         { "letters beyond their box",
             pageWith("/Font<</F 5 0 R>>", "BT /F 5 Tf 9 640 Td (a) Tj ET",
                 { { 5, letters + "/Resources<<>>>>" },
@@ -314,28 +337,27 @@ TEST(Plain, AnnotationsShowTheSameOnPaper)
     provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
     const std::string looks = "/AP<</N 6 0 R>>", states = "/AP<</N<</On 6 0 R>>>>",
                       field = "/Subtype/Widget/T(a)/FT";
-    const std::pair<std::string, int> cases[] = { { "/Subtype/Link/Border[0 0 1]/C[1 0 0]", 0 },
-        { "/Subtype/Link/Border[0 0 1]/C[1 1 1]", 1 }, { "/Subtype/Link/BS<</W 80>>", 1 },
+    const std::string cases[] = { "/Subtype/Link/Border[0 0 1]/C[1 0 0]",
         // The first seal puts these right.
-        { "/Subtype/Stamp" + looks, 0 }, { "/Subtype/FileAttachment/F 4" + looks, 0 },
-        { "/Subtype/FreeText/DA(/Helv 99 Tf 0 g)/Contents(9)", 0 }, { "/Subtype/Stamp/F 28" + looks, 0 },
-        { "/Subtype/Stamp/F 4/Name/Draft" + states, 0 }, { "/Subtype/Stamp/F 4/AS/On" + states, 0 },
-        { field + "/Btn" + states, 0 }, { field + "/Btn/F 4/AS/Off" + states, 0 },
-        { field + "/Btn/F 4/V/Yes/AS/Yes" + states, 0 }, { field + "/Btn/Ff 65536" + looks, 0 },
-        { field + "/Tx/V(9)/DA(/Helv 99 Tf 0 g)", 0 } };
-    for (const auto &[entries, page] : cases) {
+        "/Subtype/Link/Border[0 0 1]/C[1 1 1]", "/Subtype/Link/BS<</W 80>>", "/Subtype/Stamp" + looks,
+        "/Subtype/FileAttachment/F 4" + looks, "/Subtype/FreeText/DA(/Helv 99 Tf 0 g)/Contents(9)",
+        "/Subtype/Stamp/F 28" + looks, "/Subtype/Stamp/F 4/Name/Draft" + states,
+        "/Subtype/Stamp/F 4/AS/On" + states, field + "/Btn" + states, field + "/Btn/F 4/AS/Off" + states,
+        field + "/Btn/F 4/V/Yes/AS/Yes" + states, field + "/Btn/Ff 65536" + looks,
+        field + "/Tx/V(9)/DA(/Helv 99 Tf 0 g)", field + "/Sig" + looks };
+    for (const std::string &entries : cases) {
         Signed document(pageWith("", "0 g 0 620 220 9 re f",
             { { 5, "<</Type/Annot/Rect[9 640 99 740]" + entries + ">>" },
                 { 6, pdfStream("/Subtype/Form/BBox[0 0 9 9]", "0 g 0 0 9 7 re f") } },
             "/Rotate 90/Annots[5 0 R]"));
         const std::string before = looksOf(document);
-        EXPECT_EQ(kwpw_find_two_faced_page(document), page) << entries;
+        EXPECT_EQ(kwpw_find_two_faced_page(document), 0) << entries;
         ASSERT_EQ(document.sign(provider), KWPW_OK) << entries << document.message();
-        EXPECT_EQ(document.verify(provider), page ? "partly" : "0") << entries;
+        EXPECT_EQ(document.verify(provider), "0") << entries;
         Signed sealed(document.save("sealed.pdf"));
         EXPECT_LE(difference(looksOf(sealed), before), 9) << entries;
-        const bool isLink = entries.find("Link") != entries.npos;
-        EXPECT_LE(isLink ? 0 : difference(looksOf(sealed, true), before), 9) << entries;
+        const bool isForClicks = entries == cases[0];
+        EXPECT_LE(isForClicks ? 0 : difference(looksOf(sealed, true), before), 9) << entries;
     }
 }
 
