@@ -307,23 +307,24 @@ private:
         for (size_t piece = 0; piece < pieces.size(); ++piece) {
             const size_t begin = pieces[piece],
                          end = piece + 1 < pieces.size() ? pieces[piece + 1] : points.size();
-            double area = 0, outline = 0, width = now.width; // the area twice
-            const auto lengthTo = [this](size_t i) {
-                return std::hypot(points[i].x - points[i - 1].x, points[i].y - points[i - 1].y);
+            double area = 0, outline = 0, width = now.width;                        // the area twice
+            const auto at = [=](size_t i) { return points[i == end ? begin : i]; }; // what is filled closes
+            const auto lengthTo = [=](size_t i) {
+                return std::hypot(at(i).x - at(i - 1).x, at(i).y - at(i - 1).y);
             };
-            for (size_t i = begin + 1; i < end && fills; ++i) {
-                const Point &first = points[begin], &from = points[i - 1], &to = points[i];
+            for (size_t i = begin + 1; i <= end && fills; ++i) {
+                const Point first = at(begin), from = at(i - 1), to = at(i);
                 area += (from.x - first.x) * (to.y - first.y) - (from.y - first.y) * (to.x - first.x);
                 outline += lengthTo(i);
                 width = std::fabs(area) / outline;
             }
             const bool isSeen = width >= thin || (!fills && width > 0 && !now.is_light[1]);
-            for (size_t i = begin + 1; i < end && !isSeen; ++i)
-                for (double at = 0, length = std::min(lengthTo(i), largest); at < length; at += side) {
-                    const double part = (at + side / 2) / length,
-                                 added = std::min(side, length - at) / (1 + fills),
-                                 x = points[i - 1].x + (points[i].x - points[i - 1].x) * part,
-                                 y = points[i - 1].y + (points[i].y - points[i - 1].y) * part;
+            for (size_t i = begin + 1; i < end + fills && !isSeen; ++i)
+                for (double from = 0, length = std::min(lengthTo(i), largest); from < length; from += side) {
+                    const double part = (from + side / 2) / length,
+                                 added = std::min(side, length - from) / (1 + fills),
+                                 x = at(i - 1).x + (at(i).x - at(i - 1).x) * part,
+                                 y = at(i - 1).y + (at(i).y - at(i - 1).y) * part;
                     if (std::max(std::fabs(x), std::fabs(y)) > largest)
                         continue;
                     Hair &here = hair[int(std::floor(x / side)) * 10000 + int(std::floor(y / side))];
@@ -336,7 +337,7 @@ private:
     // Others give it a pixel: where much of it lies, and covers little here, they show more than twice that.
     bool isHairy() const
     {
-        const double most = 100;
+        const double most = 200;
         return std::any_of(hair.begin(), hair.end(), [=](const auto &place) {
             const Hair &one = place.second;
             return one.length > most && one.area < std::min(one.length * thin, side * side) / 2;
