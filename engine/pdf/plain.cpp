@@ -212,6 +212,17 @@ struct Search {
         drawings.push_back(thing);
     }
 
+    struct Colours {
+        int count;
+        bool are_listed; // by their numbers
+    };
+    Colours coloursOf(pdf_obj *space)
+    {
+        return kw_with(ctx, pdf_load_colorspace(ctx, space), fz_drop_colorspace, [=](fz_colorspace *all) {
+            return Colours{ fz_colorspace_n(ctx, all), fz_colorspace_is_indexed(ctx, all) != 0 };
+        });
+    }
+
     // ---- drawings ----
 
     void lookAtAsked(int thing, const kw_pdf_asked &asked)
@@ -243,11 +254,9 @@ struct Search {
             note(thing, IS_DRAWN, "由图形组成的字形以特殊方式显示");
         if (kind != "ColorSpace")
             return;
-        fz_colorspace *const space = pdf_load_colorspace(ctx, object);
-        if (asked.use != fz_colorspace_n(ctx, space)
-            || (fz_colorspace_is_indexed(ctx, space) && asked.detail != 0))
+        const Colours all = coloursOf(object);
+        if (asked.use != all.count || (all.are_listed && asked.detail != 0))
             note(thing, IS_DRAWN, wrongColour);
-        fz_drop_colorspace(ctx, space);
     }
 
     bool addStored(pdf_obj *content, kw_pdf_stored_text *text)
@@ -325,12 +334,6 @@ struct Search {
 
     // ---- what no pattern says ----
 
-    int countColours(pdf_obj *space)
-    {
-        return kw_with(ctx, pdf_load_colorspace(ctx, space), fz_drop_colorspace,
-            [=](fz_colorspace *loaded) { return fz_colorspace_n(ctx, loaded); });
-    }
-
     // 8.9.5.1
     bool isPlainPicture(pdf_obj *picture)
     {
@@ -360,7 +363,7 @@ struct Search {
                 && (isJpeg
                         ? (!bits || bits == 8) && int64_t(photo.width) * photo.height <= kw_most_whole_pixels
                             && get(picture, "ColorSpace")
-                            && photo.colours == countColours(get(picture, "ColorSpace"))
+                            && photo.colours == coloursOf(get(picture, "ColorSpace")).count
                         : photo.colours < 4));
     }
 
@@ -371,13 +374,12 @@ struct Search {
         pdf_obj *const kind = pdf_array_get(ctx, colours, 0), *const what = pdf_array_get(ctx, colours, 1);
         if (!kind || !what)
             return true;
-        if (is(kind, "Indexed") || is(kind, "I"))
-            kw_with(ctx, pdf_load_colorspace(ctx, what), fz_drop_colorspace, [=](fz_colorspace *base) {
-                const size_t length = pdf_to_str_len(ctx, pdf_array_get(ctx, colours, 3)), // 0: a stream
-                    most = size_t(pdf_array_get_int(ctx, colours, 2)) + 1;
-                if (length && length < most * size_t(fz_colorspace_n(ctx, base)))
-                    note(current, IS_DRAWN, "颜色表不完整");
-            });
+        if (is(kind, "Indexed") || is(kind, "I")) {
+            const size_t length = pdf_to_str_len(ctx, pdf_array_get(ctx, colours, 3)), // 0: a stream
+                entries = size_t(pdf_array_get_int(ctx, colours, 2)) + 1;
+            if (length && length < entries * size_t(coloursOf(what).count))
+                note(current, IS_DRAWN, "颜色表不完整");
+        }
         if (is(kind, "Indexed") || is(kind, "I") || is(kind, "Pattern"))
             return fits(what, "ColorSpace");
         if (is(kind, "Lab")) {
@@ -424,10 +426,8 @@ struct Search {
         const int last = pdf_array_len(ctx, range) - 1, count = pdf_array_len(ctx, functions);
         const float from = pdf_array_get_real(ctx, range, last - 1),
                     to = last < 1 ? 1 : pdf_array_get_real(ctx, range, last);
-        const int colours = kw_with(ctx, pdf_load_colorspace(ctx, get(shading, "ColorSpace")),
-            fz_drop_colorspace, [=](fz_colorspace *space) {
-                return functions && fz_colorspace_is_indexed(ctx, space) ? 0 : fz_colorspace_n(ctx, space);
-            });
+        const Colours known = coloursOf(get(shading, "ColorSpace"));
+        const int colours = functions && known.are_listed ? 0 : known.count;
         pdf_obj *const coords = get(shading, "Coords");
         const bool isRadial = pdf_array_len(ctx, coords) == 6;
         if (!colours || (count && count != colours) || is(get(shading, "ColorSpace"), "Pattern")

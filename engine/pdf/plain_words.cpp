@@ -204,8 +204,10 @@ private:
         const size_t longest = 40;
         const double mostOfWhole = 1e9;
         number = token.value;
-        if (token.is_odd || token.length > longest || std::fabs(number) >= mostOfWhole) // MuPDF reads another
+        const bool isLarge = std::fabs(number) >= mostOfWhole; // MuPDF reads another one
+        if ((token.is_odd && !isLarge) || token.length > longest)
             return Fault;
+        note(isLarge ? wrongOperands : nullptr);
         return number < 0 ? 'D' : token.number < 0 || number > 7 ? 'C' : number > 2 ? 'B' : 'A';
     }
 
