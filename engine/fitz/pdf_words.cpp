@@ -123,10 +123,13 @@ void readRegular(kw_pdf_text &text, kw_pdf_token *token)
 
 void passString(kw_pdf_text &text)
 {
-    for (int depth = 1, byte = text.next(); depth && byte != EOF; byte = depth ? text.next() : byte) {
+    const auto counts = [](unsigned char byte) { return (byte & ~1) == '(' || byte == '\\'; }; // or ')'
+    for (int depth = 1; depth && text.pass(counts);) {
+        const int byte = text.next();
         if (byte == '\\')
             text.next();
-        depth += int(byte == '(') - int(byte == ')');
+        else
+            depth += byte == '(' ? 1 : -1;
     }
 }
 
@@ -211,7 +214,7 @@ bool kw_pdf_read_word(kw_pdf_text &text, kw_pdf_token *token)
         if (twice)
             text.next();
         else if (byte == '<')
-            while (text.peek() != EOF && text.next() != '>') { }
+            text.skip(text.pass([](unsigned char byte) { return byte == '>'; }));
     }
     return byte != EOF;
 }

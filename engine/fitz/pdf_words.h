@@ -81,6 +81,15 @@ public:
         }
     }
     void skip(size_t count) { at += count; }
+    // Goes to the next such byte. False when there is none.
+    template <class Is> bool pass(const Is &is)
+    {
+        do
+            while (at != end && !is(*at))
+                ++at;
+        while (at == end && refill());
+        return at != end;
+    }
     // Goes behind the next such word. False when there is none.
     bool find(std::string_view word)
     {

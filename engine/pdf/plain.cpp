@@ -531,21 +531,22 @@ struct Search {
         if (pdf_obj *const layer = get(annot, "OC"))
             add(page, layer, "Properties");
         const int odd = PDF_ANNOT_IS_NO_ZOOM | (isTurned ? PDF_ANNOT_IS_NO_ROTATE : 0);
-        const bool isField = inherited(PDF_NAME(FT)) && inherited(PDF_NAME(T)),
+        const bool isWidget = type == PDF_ANNOT_WIDGET,
+                   isField = isWidget && inherited(PDF_NAME(FT)) && inherited(PDF_NAME(T)),
                    isLeftOut = (flags & PDF_ANNOT_IS_INVISIBLE)
-            || isOneOf({ PDF_ANNOT_LINK, PDF_ANNOT_POPUP, PDF_ANNOT_UNKNOWN })
-            || (type == PDF_ANNOT_WIDGET && !isField),
+            || isOneOf({ PDF_ANNOT_LINK, PDF_ANNOT_POPUP, PDF_ANNOT_UNKNOWN }) || (isWidget && !isField),
                    // Honest programs don't print the signs of notes, what is pushed, markers and thin lines.
             saysLittle = isOneOf({ PDF_ANNOT_TEXT, PDF_ANNOT_FILE_ATTACHMENT })
-            || is(inherited(PDF_NAME(FT)), "Sig")
-            || (pdf_to_int(ctx, inherited(PDF_NAME(Ff))) & PDF_BTN_FIELD_IS_PUSHBUTTON)
+            || (isField
+                && (is(inherited(PDF_NAME(FT)), "Sig")
+                    || (pdf_to_int(ctx, inherited(PDF_NAME(Ff))) & PDF_BTN_FIELD_IS_PUSHBUTTON)))
             || (!looks
-                && (type == PDF_ANNOT_HIGHLIGHT || (type == PDF_ANNOT_WIDGET && !inherited(PDF_NAME(V)))
+                && (type == PDF_ANNOT_HIGHLIGHT || (isWidget && !inherited(PDF_NAME(V)))
                     || (isOneOf({ PDF_ANNOT_SQUARE, PDF_ANNOT_CIRCLE, PDF_ANNOT_INK }) && !get(annot, "IC")
                         && !get(annot, "BS"))));
         if ((flags & odd) && !isLeftOut && type != PDF_ANNOT_TEXT)
             note(drawing, IS_SEEN_OTHERWISE, "有不随页面缩放或旋转的批注");
-        if (looks && !isOne && type != PDF_ANNOT_WIDGET && !isLeftOut
+        if (looks && !isOne && !isWidget && !isLeftOut
             && !pdf_is_stream(ctx, pdf_dict_get(ctx, looks, get(annot, "AS")))) // 12.5.5: MuPDF invents some
             note(drawing, IS_SEEN_OTHERWISE, "有外观不明的批注");
         if (type == PDF_ANNOT_LINK && !(flags & PDF_ANNOT_IS_PRINT) && kw_pdf_says_something(ctx, annot))
