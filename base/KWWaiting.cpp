@@ -38,6 +38,12 @@ KWHolding::KWHolding(const std::function<bool()> &isHeld, const std::function<vo
 
 KWHolding::~KWHolding() { s_holding.removeOne(this); }
 
+void comeBack()
+{
+    for (const KWHolding *each : qAsConst(s_holding))
+        each->comeBack();
+}
+
 void awaitHeld()
 {
     const int lookEvery = 10, unnoticed = 300; // milliseconds; until then what the user does waits, too
@@ -49,6 +55,5 @@ void awaitHeld()
         QTimer::singleShot(lookEvery, &loop, &QEventLoop::quit);
         loop.exec(since.elapsed() < unnoticed ? QEventLoop::ExcludeUserInputEvents : QEventLoop::AllEvents);
     }
-    for (const KWHolding *each : qAsConst(s_holding))
-        each->comeBack();
+    comeBack();
 }

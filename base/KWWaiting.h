@@ -39,6 +39,9 @@ public:
     const std::function<void()> comeBack;
 };
 
+// Whose work has ended gives answers again, although the one who waits for it still does.
+KW_EXPORT void comeBack();
+
 // Before a host's call is carried out: comes back when nothing is held, and the windows go on. Then every
 // question gets its answer.
 KW_EXPORT void awaitHeld();

@@ -82,8 +82,8 @@ public:
     virtual bool replaceText(int page, int index, const QList<stTextObjectInfo> &texts) = 0;
     virtual QList<stTextObjectInfo> textObjects(int page, int index) = 0; // runs of one format, in order
     // The families by which Qt finds the faces that the document draws such a text with. The second one has
-    // the letters that the first one lacks.
-    virtual QStringList shownFamilies(int page, const stTextObjectInfo &text) = 0;
+    // the letters that the first one lacks. line: all that stands there with it.
+    virtual QStringList shownFamilies(int page, const stTextObjectInfo &text, const QString &line) = 0;
     // crops to the rectangle
     virtual bool addCoverRect(kwpw_object *object, int left, int top, int right, int bottom) = 0;
 };

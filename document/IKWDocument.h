@@ -70,6 +70,8 @@ public:
     virtual void changeDocStatus(bool modified) = 0;
     // What it lacks of what it was written with, as far as pages were read; empty while nothing is missing.
     virtual QString damage() = 0;
+    // What these pages lack, as a sentence. Reads them, on any thread.
+    virtual QString damageOn(const QVector<int> &pages) = 0;
     virtual bool isCloudFile() = 0;
     virtual bool isDownloadCloudFileFinished() = 0; // it can be shown; true for local files
     virtual bool isArriving() = 0;                  // it shows, but not all of its pages are here

@@ -31,6 +31,5 @@ void KWDocBatchVerifyThread::run()
             return;
         m_reports.append(report);
         emit ThreadUpdateProgress(m_reports.size(), signature, report.status);
-        msleep(1); // whoever waits for the document, to draw a page, comes first
     }
 }

@@ -41,7 +41,7 @@ public:
     bool addText(int page, const stTextObjectInfo &info) override;
     bool replaceText(int page, int index, const QList<stTextObjectInfo> &texts) override;
     QList<stTextObjectInfo> textObjects(int page, int index) override;
-    QStringList shownFamilies(int page, const stTextObjectInfo &text) override;
+    QStringList shownFamilies(int page, const stTextObjectInfo &text, const QString &line) override;
     bool addCoverRect(kwpw_object *object, int left, int top, int right, int bottom) override;
 
 private:

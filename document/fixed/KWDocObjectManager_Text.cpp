@@ -12,6 +12,8 @@
 #include "document/fixed/KWShownFaces.h"
 #include "document/KWShownFont.h"
 
+using namespace ObjectProperty;
+
 static double emOf(const QFont &font) { return font.pointSizeF() * 96 / 72; } // px
 
 static QTransform turnedBy(const stTextObjectInfo &info)
@@ -108,6 +110,8 @@ bool KWDocObjectManager::writeRun(int page, const stTextObjectInfo &info, bool k
         return false;
     const QFont &font = info.font;
     const stTextObjectInfo before = formatOf(source);
+    const bool showsNothing = source && !before.color.isValid() // what is typed is seen
+        && !objectProperty(source, StrokeColor).isValid();
     const auto set = [&](bool differs, const auto &steps) { return !differs || steps() == KWPW_OK; };
     const bool done = set(!keepFont, [&] {
         engine->object_set_italic(object, font.italic());
@@ -116,8 +120,9 @@ bool KWDocObjectManager::writeRun(int page, const stTextObjectInfo &info, bool k
             object, font.family().toUtf8().constData(), "", font.bold(), font.italic());
     }) && set(!source || std::abs(font.pointSizeF() - before.font.pointSizeF()) > 0.01, [&] {
         return engine->object_set_font_size(object, float(font.pointSizeF()));
-    }) && set(!source || info.color != before.color, [&] {
-        return setObjectProperty(object, 1, info.color) ? KWPW_OK : KWPW_FAILED;
+    }) && set(!source || info.color != before.color || showsNothing, [&] {
+        const QColor color = info.color.isValid() ? info.color : QColor(Qt::black);
+        return setObjectProperty(object, FillColor, color) ? KWPW_OK : KWPW_FAILED;
     });
     if (!source) // its letters stand upright on the sheet, which itself may be turned
         engine->object_rotate(object, info.rotation - engine->object_get_rotation(object));
@@ -214,9 +219,10 @@ stTextObjectInfo KWDocObjectManager::formatOf(kwpw_object *object)
     stTextObjectInfo info;
     if (!object)
         return info;
-    // "ABCDEF+Nimbus-BoldItalic" is a part of the family Nimbus.
+    // "ABCDEF+Nimbus-BoldItalic" is a part of the family Nimbus, and so is "Nimbus-BoldMT".
     static const QRegularExpression markOfSubset(QStringLiteral("^[A-Z]{6}\\+"));
-    static const QRegularExpression styles(QStringLiteral("[-, ]+(Bold|Black|Italic|Oblique|Regular)+$"));
+    static const QRegularExpression styles(
+        QStringLiteral("[-, ]+(Bold|Black|Italic|Oblique|Regular)+(MT|-\\w*)?$"));
     kwpw_font *font = engine->object_get_font(object);
     QString family = QString::fromUtf8(engine->font_get_family(document, font)).remove(markOfSubset);
     const QString style = QString::fromUtf8(engine->font_get_style(document, font))
@@ -229,14 +235,14 @@ stTextObjectInfo KWDocObjectManager::formatOf(kwpw_object *object)
     info.font.setBold(says("Bold") || says("Black") || engine->object_get_weight(object) > 400);
     info.font.setItalic(says("Italic") || says("Oblique") || engine->object_get_italic(object) == 1);
     info.lineWidth = engine->object_get_line_width(object);
-    info.color = objectProperty(object, 1).value<QColor>();
-    info.rect = objectProperty(object, 5).toRectF();
+    info.color = objectProperty(object, FillColor).value<QColor>();
+    info.rect = objectProperty(object, Bounds).toRectF();
     info.rotation = engine->object_get_rotation(object);
     info.objectId = engine->object_id(object);
     return info;
 }
 
-QStringList KWDocObjectManager::shownFamilies(int page, const stTextObjectInfo &text)
+QStringList KWDocObjectManager::shownFamilies(int page, const stTextObjectInfo &text, const QString &line)
 {
     const kwpw_ops *engine = kwEngine();
     kwpw_object *object = text.objectId ? objectById(page, text.objectId) : nullptr;
@@ -248,7 +254,7 @@ QStringList KWDocObjectManager::shownFamilies(int page, const stTextObjectInfo &
     if (font && tellsShapes && !engine->font_is_system(m_document->d->handle(), font)
         && engine->font_get_data(m_document->d->handle(), font, &bytes, &length) == KWPW_OK) {
         families << KWShownFaces::familyOf(QByteArray::fromRawData(static_cast<const char *>(bytes), length),
-            text.text, [&](const QByteArray &name) {
+            line, [&](const QByteArray &name) {
                 void *file = nullptr;
                 int size = 0;
                 engine->object_font_file(object, name.constData(), &file, &size);
@@ -256,7 +262,7 @@ QStringList KWDocObjectManager::shownFamilies(int page, const stTextObjectInfo &
             });
     }
     families << shownFont(text.font).family();
-    QVector<uint> letters = text.text.toUcs4();
+    QVector<uint> letters = line.toUcs4();
     std::sort(letters.begin(), letters.end());
     for (auto letter = letters.begin(); letter != letters.end();
          letter = std::upper_bound(letter, letters.end(), *letter))

@@ -6,7 +6,7 @@
 #include "base/KWLog.h"
 #include "document/model/KWDocument.h"
 
-static const int shortDrawing = 15, uiPause = 2, briefly = 30; // milliseconds
+static const int shortDrawing = 15, uiPause = 2, longestPause = 100, briefly = 30; // milliseconds
 
 static qint64 now() { return QDeadlineTimer::current().deadline(); }
 
@@ -51,7 +51,7 @@ bool KWDocumentHandle::answersSoon(int page)
     const qint64 start = m_askedAt = now();
     const bool refused = start - m_refusedAt < 10 * briefly; // one event may ask several times
     const auto comesWithin = [this, refused](int milliseconds) {
-        return m_lock.try_lock_for(std::chrono::milliseconds(refused ? 0 : milliseconds));
+        return m_lock.lockFirst(std::chrono::milliseconds(refused ? 0 : milliseconds));
     };
     if (!comesWithin(shortDrawing)) {
         breakOffForWindow(m_drawing);
@@ -99,10 +99,23 @@ void KWDocumentHandle::breakOffForWindow(kwpw_page *page)
     stopDrawing(page);
 }
 
+// It asks many questions in a row, but not for ever.
 void KWDocumentHandle::waitForWindow()
 {
-    while (now() - m_askedAt < uiPause && !m_closing)
+    const qint64 start = now();
+    while (now() - m_askedAt < uiPause && now() - start < longestPause && !m_closing)
         QThread::usleep(200);
+}
+
+bool KWDocumentHandle::lockForWindow()
+{
+    const bool waits = !staysOut();
+    while (!m_lock.lockFirst(std::chrono::milliseconds(waits ? shortDrawing : 0))) {
+        if (!waits)
+            return false;
+        breakOffForWindow(m_drawing); // it began just before
+    }
+    return true;
 }
 
 kwpw_page *KWDocumentHandle::getPageData(int page)
@@ -231,9 +244,10 @@ KWDocumentUse::KWDocumentUse(KWDocumentHandle *document)
 {
     if (!document)
         return;
-    if (QThread::currentThread() == document->q->thread())
+    const bool isWindow = QThread::currentThread() == document->q->thread();
+    if (isWindow)
         document->makeWay();
-    else
+    else if (!document->m_lock.isMine())
         document->waitForWindow();
     {
         std::lock_guard<std::mutex> gate(document->m_gate);
@@ -242,10 +256,9 @@ KWDocumentUse::KWDocumentUse(KWDocumentHandle *document)
         ++document->m_users;
     }
     d = document;
-    const bool waits = QThread::currentThread() != document->q->thread() || !document->staysOut();
-    if (waits)
+    if (!isWindow)
         document->m_lock.lock();
-    m_locked = waits || document->m_lock.try_lock();
+    m_locked = !isWindow || document->lockForWindow();
     if (!m_locked || document->m_closing) // it began while this thread waited
         leave();
 }

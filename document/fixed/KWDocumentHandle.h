@@ -9,6 +9,7 @@
 #include <mutex>
 #include <set>
 
+#include "document/fixed/TurnLock.h"
 #include "document/model/KWEngine.h"
 
 class KWDocument;
@@ -56,14 +57,15 @@ private:
     bool isHeld() const; // by another thread, for longer than nobody notices
     void breakOffForWindow(kwpw_page *page);
     void waitForWindow(); // others let the UI thread go first
+    bool lockForWindow(); // false: it does without
 
     KWDocument *q;
     std::atomic<kwpw_document *> m_handle;
     std::map<int, kwpw_page *> m_pages;
     std::set<int> m_reloadPages;
 
-    std::recursive_timed_mutex m_lock; // pages and handle, over the several engine calls of one operation
-    std::mutex m_gate;                 // the next three
+    TurnLock m_lock;   // pages and handle, over the several engine calls of one operation
+    std::mutex m_gate; // the next three
     std::condition_variable m_idle;
     int m_users = 0;
     std::atomic<bool> m_closing{ false };

@@ -130,6 +130,7 @@ public:
     // _Url
     QByteArray urlContent() override;
     QString damage() override;
+    QString damageOn(const QVector<int> &pages) override;
     bool isArriving() override { return m_showsWhileLoading; }
     bool urlAppendData(const QByteArray &data) override;
     bool urlDownloadFinished() override;

@@ -423,6 +423,15 @@ bool KWFixedDocument::takeOut(
     return result == KWPW_OK || result == KWPW_INCOMPLETE;
 }
 
+QString KWFixedDocument::damageOn(const QVector<int> &pages)
+{
+    const KWDocumentUse use(d);
+    return use
+            && kwEngine()->document_check_pages(d->handle(), pageList(pages).constData()) == KWPW_INCOMPLETE
+        ? takeText(kwEngine()->error_message(d->handle(), KWPW_INCOMPLETE))
+        : QString();
+}
+
 QString KWFixedDocument::uploadName()
 {
     return cloudFileName().isEmpty() ? QFileInfo(plainDocName(filePath())).fileName() : cloudFileName();

@@ -67,6 +67,7 @@ public:
     bool isModified() override { return m_modified; }
     void changeDocStatus(bool modified) override;
     QString damage() override { return QString(); }
+    QString damageOn(const QVector<int> &) override { return QString(); }
     bool isCloudFile() override { return m_cloudFile; }
     bool isDownloadCloudFileFinished() override { return !m_cloudFile || m_downloadFinished; }
     bool isArriving() override { return false; }

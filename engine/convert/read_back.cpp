@@ -213,7 +213,8 @@ void kw_add_secrets(fz_context *ctx, fz_document *source, const std::vector<int>
     kw_with_new<kw_covered_text>(ctx, [&](kw_covered_text *covered) {
         kw_find_covered_text(ctx, source, pages, covered);
         kw_with_new<std::pair<std::u32string, std::string>>(ctx, [&](auto *piece) {
-            auto &[run, text] = *piece;
+            std::u32string &run = piece->first;
+            std::string &text = piece->second;
             for (size_t at = 0, end; at < covered->letters.size(); at = end + 1) {
                 end = std::min(covered->letters.find(U'\n', at), covered->letters.size());
                 for (size_t from = at; from < end; from += longest) {

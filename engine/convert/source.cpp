@@ -89,12 +89,12 @@ static void copyAttachments(
     kw_with_new<std::set<int>>(ctx, [&](std::set<int> *linked) {
         const bool all = !source.get_attachment || kw_takes_all_attachments(ctx, source.doc, pages, linked);
         for (int i = 0; source.get_attachment; ++i) {
-            kwpw_attachment *attachment = source.get_attachment(ctx, source.doc, i);
+            kwpw_attachment *attachment = source.get_attachment(ctx, source.doc, i, false);
             if (!attachment)
                 break;
             fz_try(ctx)
             {
-                if (!attachment->pinned && (all || linked->count(attachment->id)))
+                if (all || linked->count(attachment->id))
                     take(attachment);
             }
             fz_always(ctx) ofd_drop_attachment(ctx, attachment);

@@ -11,8 +11,9 @@
 struct kw_source {
     fz_document *doc;
     fz_page *(*load_page)(fz_context *ctx, fz_document *doc, int page); // from 1
-    // Attachments count from 0; null behind the last. Both functions are null where there are none.
-    kwpw_attachment *(*get_attachment)(fz_context *ctx, fz_document *doc, int position);
+    // Attachments count from 0; null behind the last. `pins`: also those that are pinned to a page alone, and
+    // go along with that. Both functions are null where there are none.
+    kwpw_attachment *(*get_attachment)(fz_context *ctx, fz_document *doc, int position, bool pins);
     fz_buffer *(*read_attachment)(fz_context *ctx, fz_document *doc, const kwpw_attachment *attachment);
     // What whoever has opened it may not do: he must not get a copy that lets him.
     bool forbids_editing, forbids_notes, forbids_printing;

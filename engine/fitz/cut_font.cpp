@@ -203,7 +203,8 @@ std::pair<size_t, size_t> kw_find_cff(const std::string &file)
 {
     const kw_font_bytes font(file);
     if (file.compare(0, 4, "OTTO") == 0)
-        for (size_t record = 12; record < 12 + 16 * font.at(4, 2); record += 16)
+        for (size_t record = 12; record < std::min<size_t>(12 + 16 * font.at(4, 2), file.size());
+             record += 16)
             if (file.compare(record, 4, "CFF ") == 0 && font.at(record + 8, 4) < file.size())
                 return { font.at(record + 8, 4),
                     std::min<size_t>(font.at(record + 12, 4), file.size() - font.at(record + 8, 4)) };

@@ -54,9 +54,11 @@ void copyColors(const fz_pixmap *pixmap, bool reversed, const Rows &rows)
 void subtractRowsAbove(const Rows &rows)
 {
     for (unsigned char *row = rows.data + rows.size - rows.length; row > rows.data + 1;
-         row -= rows.length + 1)
+         row -= rows.length + 1) {
+        const unsigned char *const above = row - rows.length - 1;
         for (size_t i = 0; i < rows.length; ++i)
-            row[i] = (unsigned char)(row[i] - row[i - rows.length - 1]);
+            row[i] = (unsigned char)(row[i] - above[i]);
+    }
 }
 
 fz_image *pack(fz_context *ctx, const fz_pixmap *pixmap, bool opacity, fz_image *mask)

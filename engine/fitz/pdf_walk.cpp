@@ -1,5 +1,7 @@
 #include "engine/fitz/pdf_walk.h"
 
+#include "engine/fitz/pdf_names.h"
+
 #include <array>
 #include <string>
 #include <utility>
@@ -11,13 +13,21 @@ const struct {
              stream = kw_pdf_sum_of(KW_PLAIN_WORD, "stream"),
              endstream = kw_pdf_sum_of(KW_PLAIN_WORD, "endstream"),
              xref = kw_pdf_sum_of(KW_PLAIN_WORD, "xref"), trailer = kw_pdf_sum_of(KW_PLAIN_WORD, "trailer"),
-             startxref = kw_pdf_sum_of(KW_PLAIN_WORD, "startxref"), r = kw_pdf_sum_of(KW_PLAIN_WORD, "R");
+             startxref = kw_pdf_sum_of(KW_PLAIN_WORD, "startxref"), r = kw_pdf_sum_of(KW_PLAIN_WORD, "R"),
+             yes = kw_pdf_sum_of(KW_PLAIN_WORD, "true"), no = kw_pdf_sum_of(KW_PLAIN_WORD, "false"),
+             nothing = kw_pdf_sum_of(KW_PLAIN_WORD, "null");
 } kw_pdf_words;
 
 uint64_t name(const char *text) { return kw_pdf_sum_of(KW_NAME, text); }
 const struct { // of the entries that say how an object is to be read
     uint64_t length = name("Length"), file = name("F"), type = name("Type"), pack = name("ObjStm"),
-             extends = name("Extends"), linearized = name("Linearized"), all = name("L"), rights = name("P");
+             extends = name("Extends"), linearized = name("Linearized"), all = name("L"), rights = name("P"),
+             subtype = name("Subtype"), filter = name("Filter"), flate = name("FlateDecode"),
+             shortFlate = name("Fl");
+    const uint64_t filters[17] = { flate, shortFlate, name("DCTDecode"), name("DCT"), name("CCITTFaxDecode"),
+        name("CCF"), name("JBIG2Decode"), name("JPXDecode"), name("LZWDecode"), name("LZW"),
+        name("RunLengthDecode"), name("RL"), name("ASCII85Decode"), name("A85"), name("ASCIIHexDecode"),
+        name("AHx"), name("Crypt") };
 } names;
 
 // ---- values ----
@@ -25,6 +35,7 @@ const struct { // of the entries that say how an object is to be read
 struct Facts { // that the entries of an object's dictionary tell
     int64_t length = -1, length_holder = 0, file_length = -1;
     bool is_pack = false, is_outside = false, is_linearized = false, leads_elsewhere = false;
+    bool has_sum = false, has_odd_filter = false;
 };
 
 struct Value {
@@ -35,7 +46,13 @@ struct Value {
     Facts facts = {};
     struct Level {
         bool is_dict, awaits_key;
-        size_t first; // of its pairs
+        size_t first;                          // of its pairs
+        int words = 0;                         // since the latest key
+        bool refers = false, is_named = false; // "/Arial Bold": many programs write such names
+        bool isWhole(size_t pairs) const       // each key has one value
+        {
+            return !is_dict || pairs == first || is_named || words == 1 || (words == 3 && refers);
+        }
     };
     struct Pair {
         uint64_t key;
@@ -61,7 +78,7 @@ struct Value {
         facts = {};
         open.clear();
         pairs.clear();
-        key = 0;
+        key = latestKey = 0;
         before[0] = before[1] = {};
         kw_pdf_token token;
         while (kw_pdf_read_word(from, &token) && !endsObject(token)) {
@@ -99,6 +116,7 @@ struct Value {
         switch (token.kind) {
         case KW_OPEN_DICT:
         case KW_OPEN_LIST:
+            addWord(token);
             if (open.size() < deepest)
                 open.push_back({ token.kind == KW_OPEN_DICT, true, pairs.size() });
             else
@@ -119,10 +137,20 @@ struct Value {
             [[fallthrough]];
         default:
             checkWord(token, awaitsKey);
+            addWord(token);
         }
         if (!open.empty())
             open.back().awaits_key = true;
         before[0] = std::exchange(before[1], token);
+    }
+
+    void addWord(const kw_pdf_token &token)
+    {
+        if (open.empty())
+            return;
+        Level &here = open.back();
+        here.is_named = here.is_dict && (here.words++ ? here.is_named : token.kind == KW_NAME);
+        here.refers = token.sum == kw_pdf_words.r;
     }
 
     void checkWord(const kw_pdf_token &token, bool awaits_key)
@@ -130,6 +158,11 @@ struct Value {
         const bool isReference = token.sum == kw_pdf_words.r;
         if (key)
             learn(token, isReference);
+        const bool isKind = token.kind == KW_NAME && (latestKey == names.type || latestKey == names.subtype);
+        const bool isOfName = !open.empty() && open.back().is_named;
+        noteTorn((token.kind == KW_STRAY && !isOfName) || (isKind && kw_pdf_is_misspelt(token.sum))
+            || (token.has_letters && !isOfName && !isReference && token.sum != kw_pdf_words.yes
+                && token.sum != kw_pdf_words.no && token.sum != kw_pdf_words.nothing));
         if (!counts)
             return;
         const int64_t most = latestKey == names.rights ? UINT32_MAX : largest; // without a sign (7.6.4.2)
@@ -147,6 +180,12 @@ struct Value {
             findings->careless = true;
     }
 
+    void noteTorn(bool is_wrong) // what is packed has a sum
+    {
+        findings->has_torn_words = findings->has_torn_words
+            || (is_wrong && !packPlace && (counts || (!number && tables.repaired)));
+    }
+
     // A name leads to an object with its generation, or nowhere (7.3.10).
     bool fits(int64_t referred, int64_t generation) const
     {
@@ -161,8 +200,12 @@ struct Value {
     {
         if (pairs.size() > open.back().first)
             pairs.back().end = token.place;
+        noteTorn(!open.back().isWhole(pairs.size()));
+        open.back().words = 0;
+        open.back().is_named = false;
         open.back().awaits_key = false;
         latestKey = token.sum;
+        noteTorn(kw_pdf_is_misspelt(token.sum));
         pairs.push_back({ token.beginning, text->place(), 0 });
         before[0] = before[1] = {};
         if (open.size() != 1)
@@ -174,6 +217,7 @@ struct Value {
 
     void close(int64_t end)
     {
+        noteTorn(!open.back().isWhole(pairs.size()));
         const auto begin = pairs.begin() + ptrdiff_t(open.back().first);
         if (counts && pairs.end() - begin > 1) {
             pairs.back().end = end;
@@ -224,6 +268,12 @@ struct Value {
             facts.length_holder = before[0].number;
         facts.leads_elsewhere = facts.leads_elsewhere
             || (is_reference && key != names.length && key != names.extends);
+        if (key == names.filter && value.kind == KW_NAME) {
+            const auto last = std::end(names.filters);
+            facts.has_sum = facts.has_sum || value.sum == names.flate || value.sum == names.shortFlate;
+            facts.has_odd_filter = facts.has_odd_filter
+                || std::find(std::begin(names.filters), last, value.sum) == last;
+        }
         if (open.size() != 1)
             return;
         const int64_t number = before[1].number < 0 ? value.number : -1; // more than one word is no number
@@ -344,8 +394,10 @@ private:
         const kw_pdf_token last = value.read(text, number, counts);
         const Facts facts = value.facts;
         isLinearized = !behind && facts.is_linearized && facts.file_length == size;
-        if (last.sum == kw_pdf_words.stream)
+        if (last.sum == kw_pdf_words.stream) {
+            value.noteTorn((facts.length < 0 && !facts.length_holder) || facts.has_odd_filter); // 7.3.8.2
             readStream(facts, number, counts);
+        }
         if (isCurrent)
             seen[size_t(number)] = true;
         if (isCurrent && facts.is_pack
@@ -413,7 +465,10 @@ private:
         kw_pdf_token last;
         kw_pdf_read_word(text, &last);
         if (counts && !fits) {
+            const int64_t there = end - begin - int64_t(std::string_view("endstream").size()), slip = 2;
             findings->careless = true;
+            findings->has_other_lengths = findings->has_other_lengths
+                || (length > 0 && !facts.has_sum && std::abs(length - there) > 2 * slip);
             claimed = length > end - begin ? std::max(claimed, begin + length) : claimed;
         }
         const bool ends = last.sum == kw_pdf_words.endobj || wordsAt(last.place)[2].sum == kw_pdf_words.obj;

@@ -44,6 +44,9 @@ struct kw_pdf_findings {
     // It has one reading, but not by the letter: a stream has another length than it says, or a key that
     // shows nothing has two values.
     bool careless = false;
+    // What slips of programs don't look like: a word or a name with a wrong bit; a stream without a sum that
+    // has another length than it says, by more than the end of a line.
+    bool has_torn_words = false, has_other_lengths = false;
     bool long_names = false; // that MuPDF cuts off where it writes their objects
     int64_t named = 0;       // the highest object number beyond the tables that something refers to
     int lost = 0;            // a listed object that does not stand at its place; 0: all do

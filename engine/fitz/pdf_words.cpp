@@ -70,6 +70,7 @@ void readNumber(std::string_view word, kw_pdf_token *token)
     if (count >= mostDigits || after > mostAfterPoint)
         token->value = strtod(std::string(begin, at).c_str(), nullptr);
     token->is_odd = at != end || !count || (isWhole && token->value > INT32_MAX);
+    token->has_letters = token->is_odd && word.find_first_not_of("0123456789+-.") != word.npos;
     token->number = !isWhole || isSigned || count >= mostDigits ? -1 : int64_t(digits);
     token->value = isNegative ? -token->value : token->value;
     token->is_number = true;
@@ -88,6 +89,7 @@ bool readShort(kw_pdf_text &text, kw_pdf_token *token)
     if (token->length == kw_pdf_longest_name || (at != last && *at == '#'))
         return false;
     text.skip(token->length);
+    token->has_letters = token->kind == KW_PLAIN_WORD;
     if (token->kind == KW_PLAIN_WORD && beginsNumber(*bytes))
         readNumber({ reinterpret_cast<const char *>(bytes), token->length }, token);
     else
@@ -117,6 +119,7 @@ void readRegular(kw_pdf_text &text, kw_pdf_token *token)
             word += char(byte);
     }
     sum.finish();
+    token->has_letters = !word.empty();
     if (!word.empty() && beginsNumber(word[0]))
         readNumber(word, token);
 }
@@ -181,7 +184,7 @@ bool kw_pdf_read_word(kw_pdf_text &text, kw_pdf_token *token)
     token->place = text.place();
     token->number = -1;
     token->sum = 0;
-    token->is_number = token->is_odd = false;
+    token->is_number = token->is_odd = token->has_letters = false;
     if (kw_pdf_is_regular(byte)) {
         const std::string_view last = "endobj"; // often the next object follows without a blank
         static const uint64_t endobj = kw_pdf_sum_of(KW_PLAIN_WORD, last);

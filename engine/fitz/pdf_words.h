@@ -159,8 +159,9 @@ struct kw_pdf_token {
     double value = 0;                // of any number
     uint64_t sum = 0, beginning = 0; // of all its bytes, and of those of the longest name; none of a string
     size_t length = 0;
-    bool is_number = false; // it begins like one, but
-    bool is_odd = false;    // is none (7.3.3) or needs more than 32 bits
+    bool is_number = false;   // it begins like one, but
+    bool is_odd = false;      // is none (7.3.3) or needs more than 32 bits
+    bool has_letters = false; // it is a word, and no number however carelessly written
 };
 
 const size_t kw_pdf_longest_name = 127; // bytes that MuPDF reads of one

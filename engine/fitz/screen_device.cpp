@@ -202,8 +202,9 @@ void strokeAligned(fz_context *ctx, fz_device *device, const fz_path *path, cons
         fitting = fz_clone_stroke_state(ctx, const_cast<fz_stroke_state *>(stroke));
         fitting->linewidth = lines.width;
         fitting->dash_phase *= expansion;
+        float *const dashes = fitting->dash_list; // may go on behind the record
         for (int i = 0; i < fitting->dash_len; ++i)
-            fitting->dash_list[i] *= expansion;
+            dashes[i] *= expansion;
         lines.aligned = fz_new_path(ctx);
         fz_walk_path(ctx, path, &walker, &lines);
         kw_stroke_plainly(ctx, device, lines.aligned, fitting, fz_identity, colorspace, color, alpha, params);

@@ -22,6 +22,7 @@
 #include <system_error>
 #include <thread>
 #include <unistd.h>
+#include <unordered_set>
 
 namespace {
 
@@ -45,6 +46,7 @@ struct steady_file {
 struct steady_reader {
     steady_file *file;
     bool owns_file;
+    std::unordered_set<int64_t> sound;
     unsigned char buffer[1 << 15];
 };
 
@@ -234,9 +236,15 @@ fz_stream *openReader(fz_context *ctx, steady_file *file, bool owns_file)
     return stream;
 }
 
+steady_reader *readerOf(const fz_stream *stream)
+{
+    return stream && stream->next == readNext ? static_cast<steady_reader *>(stream->state) : nullptr;
+}
+
 steady_file *fileOf(const fz_stream *stream)
 {
-    return stream && stream->next == readNext ? static_cast<steady_reader *>(stream->state)->file : nullptr;
+    const steady_reader *reader = readerOf(stream);
+    return reader ? reader->file : nullptr;
 }
 
 } // namespace
@@ -266,6 +274,19 @@ fz_stream *kw_open_private_file(fz_context *ctx, int file)
     }
     steady->copy = file;
     return openReader(ctx, steady, true);
+}
+
+void kw_note_sound(const fz_stream *stream, int64_t place)
+{
+    steady_reader *reader = place > 0 ? readerOf(stream) : nullptr;
+    if (reader)
+        reader->sound.insert(place);
+}
+
+bool kw_is_sound(const fz_stream *stream, int64_t place)
+{
+    const steady_reader *reader = readerOf(stream);
+    return reader && reader->sound.count(place);
 }
 
 void kw_close_unnamed(int file)

@@ -9,6 +9,8 @@
 
 #include "engine/fitz/mupdf.h"
 
+#include <cstdint>
+
 fz_stream *kw_open_steady_file(fz_context *ctx, const char *path);
 
 // A file without a name: on the disk where it is large, else in memory. -1 when there is no room.
@@ -28,6 +30,11 @@ bool kw_is_steady(const fz_stream *stream);
 // How often a part of it could not be read so far, as on a failing disk. Those who read are told that they
 // may try later: that is no damage of the file, and no reason to leave anything out.
 int kw_count_failures(const fz_stream *stream);
+
+// Streams in it that were unpacked without a fault, by their places: they need not be unpacked again to know
+// that they have none. Of other streams nothing is remembered.
+void kw_note_sound(const fz_stream *stream, int64_t place);
+bool kw_is_sound(const fz_stream *stream, int64_t place);
 
 // Closes a descriptor. When that is the end of a large file, nobody waits until it is cleared away.
 void kw_close_unnamed(int file);

@@ -67,7 +67,7 @@ struct Letter {
         *parser->sax = handler;
         parser->userData = this;
         xmlCtxtReadMemory(parser, part.data(), int(part.size()), nullptr, nullptr,
-            XML_PARSE_NONET | XML_PARSE_RECOVER | XML_PARSE_IGNORE_ENC);
+            XML_PARSE_NONET | XML_PARSE_RECOVER | XML_PARSE_IGNORE_ENC | XML_PARSE_HUGE);
         xmlFreeParserCtxt(parser);
         if (!isProper || !hasRoot)
             return unread;

@@ -23,8 +23,10 @@ void addToSum(void *user, const unsigned char *data, size_t length)
     summing->take(summing->user, data, length);
 }
 
-// One piece of packed bytes; answers whether more may follow.
-bool inflatePiece(fz_context *ctx, z_stream *inflater, unsigned char *room, ofd_take_bytes *take, void *user)
+// One piece of packed bytes; answers whether more may follow. Who asks zlib for more than these hold seems to
+// have a torn file (mupdf/wrong_sums.cpp): what is left over comes with the next piece.
+bool inflatePiece(
+    fz_context *ctx, z_stream *inflater, bool isLast, unsigned char *room, ofd_take_bytes *take, void *user)
 {
     int result = Z_OK;
     do {
@@ -34,7 +36,7 @@ bool inflatePiece(fz_context *ctx, z_stream *inflater, unsigned char *room, ofd_
         if (result != Z_OK && result != Z_STREAM_END && result != Z_BUF_ERROR)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "zlib inflate error: damaged data");
         take(user, room, pieceSize - inflater->avail_out);
-    } while (result == Z_OK && inflater->avail_out == 0);
+    } while (result == Z_OK && inflater->avail_out == 0 && (isLast || inflater->avail_in));
     return result != Z_STREAM_END;
 }
 
@@ -62,7 +64,7 @@ void streamLarge(
             if (method == 0)
                 take(user, pieces, length);
             else
-                more = inflatePiece(ctx, &inflater, pieces + pieceSize, take, user);
+                more = inflatePiece(ctx, &inflater, length == rest, pieces + pieceSize, take, user);
             if (inflater.total_out > entry->size)
                 ofd_throw(ctx, OFD_ERROR_GENERIC, "zlib inflate error: more data than stated");
             at += int64_t(length);

@@ -7,6 +7,10 @@
 #include <cstdint>
 #include <unwind.h>
 
+#ifdef KW_SANITIZED
+#include <sanitizer/asan_interface.h>
+#endif
+
 KW_REDIRECT(fz_push_try);
 
 namespace {
@@ -48,6 +52,9 @@ bool kw_raise_past_objects(fz_context *ctx)
     if (place->ctx != ctx || ctx->error.top->state) // that of another context, or an fz_always
         return false;
     kw_hold_lock(1);
+#ifdef KW_SANITIZED
+    __asan_handle_no_return();
+#endif
     _Unwind_ForcedUnwind(&exception, goOn, place);
     kw_hold_lock(-1);
     return false;

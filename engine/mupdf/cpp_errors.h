@@ -10,4 +10,12 @@
 // good, and false where nothing may be raised: in an fz_always.
 bool kw_raise_past_objects(fz_context *ctx);
 
+// Sanitizers have an operator new of their own, and have to be told of functions that end without returning.
+#ifndef __has_feature
+#define __has_feature(name) 0
+#endif
+#if defined(__SANITIZE_ADDRESS__) || __has_feature(address_sanitizer)
+#define KW_SANITIZED
+#endif
+
 #endif

@@ -6,7 +6,7 @@
 // the other. They are told apart by their references. Can go once pdf-layer.c compares these.
 //
 // Where a document has other configurations of its layers beside the usual one, it begins with the first of
-// these. Can go once pdf_read_ocg begins with /D.
+// these. Can go once pdf_read_ocg begins with /D. When that raises, the document keeps what is freed.
 //
 // Letters that draw themselves never end. Can go once MuPDF leaves out the inner one.
 #include "engine/mupdf/layer_rules.h"
@@ -70,7 +70,23 @@ bool Rule::isMet(pdf_obj *rule)
     return none || all;
 }
 
+void readOnce(fz_context *ctx, pdf_document *pdf)
+{
+    fz_try(ctx) pdf_read_ocg(ctx, pdf);
+    fz_catch(ctx)
+    {
+        pdf->ocg = nullptr;
+        fz_rethrow(ctx);
+    }
+}
+
 } // namespace
+
+int kw_pdf_count_layers(fz_context *ctx, pdf_document *pdf)
+{
+    readOnce(ctx, pdf);
+    return pdf_count_layers(ctx, pdf);
+}
 
 void kw_pdf_read_layers(fz_context *ctx, pdf_document *pdf)
 {
@@ -88,7 +104,7 @@ void kw_pdf_read_layers(fz_context *ctx, pdf_document *pdf)
     {
         for (int i = 0; i < pdf_array_len(ctx, others); ++i)
             listed->insert(pdf_to_num(ctx, pdf_array_get(ctx, others, i)));
-        for (int i = 0; i < pdf_count_layers(ctx, pdf); ++i)
+        for (int i = 0; i < kw_pdf_count_layers(ctx, pdf); ++i)
             pdf_enable_layer(
                 ctx, pdf, i, hides == bool(listed->count(pdf_to_num(ctx, pdf_array_get(ctx, layers, i)))));
     }
@@ -99,6 +115,7 @@ void kw_pdf_read_layers(fz_context *ctx, pdf_document *pdf)
 int __wrap_pdf_is_ocg_hidden(
     fz_context *ctx, pdf_document *doc, pdf_obj *resources, const char *usage, pdf_obj *layer)
 {
+    readOnce(ctx, doc);
     if (pdf_is_name(ctx, layer))
         layer = pdf_dict_get(ctx, pdf_dict_get(ctx, resources, PDF_NAME(Properties)), layer);
     if (!pdf_name_eq(ctx, pdf_dict_get(ctx, layer, PDF_NAME(Type)), PDF_NAME(OCMD)))

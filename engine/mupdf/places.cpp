@@ -180,13 +180,12 @@ void prepare(fz_context *ctx, pdf_document *pdf, Reading *all)
 }
 
 // Without MuPDF, as long as the file has a descriptor.
-void walk(fz_context *ctx, const pdf_document *pdf, Reading *all)
+bool walk(fz_context *ctx, const pdf_document *pdf, const kw_pdf_tables &tables, kw_pdf_findings *findings)
 {
     const kw_pdf_read read = [=](int64_t place, unsigned char *bytes, size_t length) {
         return readBytes(ctx, pdf->file, place, bytes, length);
     };
-    all->failed = !kw_pdf_walk_file(read, pdf->file_size, all->tables, &all->findings);
-    readPacks(pdf, all);
+    return kw_pdf_walk_file(read, pdf->file_size, tables, findings);
 }
 
 void readPlaces(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places)
@@ -199,7 +198,8 @@ void readPlaces(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places)
     fz_try(ctx)
     {
         kw_pdf_run_unrepaired(ctx, pdf, [=] { prepare(ctx, pdf, all); });
-        walk(ctx, pdf, all);
+        all->failed = !walk(ctx, pdf, all->tables, &all->findings);
+        readPacks(pdf, all);
         if (all->failed)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "a part of the file cannot be read");
         kw_pdf_run_unrepaired(ctx, pdf, [=] {
@@ -234,6 +234,16 @@ void kw_pdf_settle(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places)
         kw_pdf_is_below(ctx, pdf_trailer(ctx, pdf), [](pdf_obj *) { return false; });
     if (pdf->repair_attempted != repaired)
         readPlaces(ctx, pdf, places);
+}
+
+void kw_pdf_walk_through(fz_context *ctx, pdf_document *pdf, kw_pdf_findings *findings)
+{
+    kw_with_new<kw_pdf_tables>(ctx, [=](kw_pdf_tables *tables) {
+        tables->repaired = pdf->repair_attempted;
+        kw_pdf_run_unrepaired(ctx, pdf, [=] { readTables(ctx, pdf, tables); });
+        if (!walk(ctx, pdf, *tables, findings))
+            *findings = {};
+    });
 }
 
 bool kw_pdf_make_steady(fz_context *ctx, pdf_document *pdf, bool by_the_letter)

@@ -23,6 +23,10 @@ struct kw_pdf_places {
 // later. It may raise, also when a part of the file cannot be read.
 void kw_pdf_settle(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places);
 
+// What the walk through the file finds, and not in the streams that pack objects. Nothing where a part of it
+// cannot be read. It may raise.
+void kw_pdf_walk_through(fz_context *ctx, pdf_document *pdf, kw_pdf_findings *findings);
+
 // Whether the file can be read in one way only, whatever is appended to it; `by_the_letter`: not even a
 // length is wrong. What is added to the document from then on is nothing that it has named before. It may
 // raise.

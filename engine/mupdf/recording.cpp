@@ -67,8 +67,8 @@ const fz_path_walker follower = {
 // Tiny ones it does not draw.
 bool isEndless(const Edges &edges, const fz_stroke_state *state)
 {
-    const double most = 1e9, tiny = 0.01,
-                 dashes = std::accumulate(state->dash_list, state->dash_list + state->dash_len, 0.);
+    const float *const list = state->dash_list; // may go on behind the record
+    const double most = 1e9, tiny = 0.01, dashes = std::accumulate(list, list + state->dash_len, 0.);
     return state->dash_len && dashes >= tiny && edges.longest > most * dashes;
 }
 

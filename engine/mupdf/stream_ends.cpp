@@ -4,6 +4,7 @@
 // stream, as elsewhere. Can go once MuPDF does so.
 #include "engine/fitz/pdf_walk.h"
 #include "engine/mupdf/redirect.h"
+#include "engine/mupdf/unpack_at_once.h"
 
 #include "engine/fitz/mupdf.h"
 
@@ -15,5 +16,7 @@ fz_stream *__wrap_fz_open_endstream_filter(fz_context *ctx, fz_stream *file, uin
     fz_seek(ctx, file, begin + int64_t(length), SEEK_SET);
     const size_t count = fz_read(ctx, file, reinterpret_cast<unsigned char *>(text), sizeof text);
     const bool ends = kw_pdf_ends_stream({ text, count });
-    return __real_fz_open_endstream_filter(ctx, file, ends ? length : 0, begin);
+    fz_stream *const stream = __real_fz_open_endstream_filter(ctx, file, ends ? length : 0, begin);
+    kw_note_stored(stream, file, begin, ends ? size_t(length) : 0);
+    return stream;
 }

@@ -6,6 +6,7 @@
 #include "engine/mupdf/lost_content.h"
 #include "engine/mupdf/odd_operators.h"
 #include "engine/mupdf/redirect.h"
+#include "engine/mupdf/unpack_at_once.h"
 
 #include <algorithm>
 #include <atomic>
@@ -50,7 +51,7 @@ struct Thread {
     unsigned steps; // since the clock was read
     time_t tick;    // of the coarse clock, which costs nothing
     long part;
-    int locks;
+    int locks, grants;
     bool late; // it was refused memory because its time is over: making room helps nobody
 };
 thread_local Thread own; // finding it takes as long as getting a block: each does so once
@@ -115,6 +116,8 @@ bool isRefused(Thread &thread, int64_t more)
 {
     const int64_t small = 1 << 16, forSmall = 32 << 20; // with which an operation is undone
     const kw_budget &budget = thread.budget;
+    if (thread.grants && more < forSmall)
+        return false;
     return (thread.late = isOver(thread, 1))
         || (budget.most && more > 0 && budget.taken > budget.most + (more < small ? forSmall : 0));
 }
@@ -129,10 +132,12 @@ void *resize(void *, void *block, size_t size)
     return resized;
 }
 
-// As above, but without asking for the size of each new block: that takes as long as getting one.
+// The same without asking for it, which takes as long as getting the block: as malloc rounds it.
+int64_t sizeOfNew(size_t size) { return int64_t(std::max<size_t>((size + 23) & ~size_t(15), 32)) - 8; }
+
 void *allocate(void *, size_t size)
 {
-    const int64_t more = int64_t(std::max<size_t>((size + 23) & ~size_t(15), 32)) - 8; // as malloc rounds it
+    const int64_t more = sizeOfNew(size);
     Thread &thread = own;
     thread.budget.taken += more;
     void *const block = isRefused(thread, more) ? nullptr : malloc(size);
@@ -158,17 +163,18 @@ int unpackInTime(fz_context *ctx, fz_stream *stream, size_t most)
 
 const fz_alloc_context kwpw_allocator = { nullptr, allocate, resize, release };
 
-kw_budget kw_open_budget(kw_costs *document, double seconds)
+kw_budget kw_open_budget(kw_costs *document, fz_context *ctx, double seconds)
 {
     const kw_budget before = own.budget;
     if (before.most) {
         own.budget.document = document ? document : before.document;
+        own.budget.ctx = ctx ? ctx : before.ctx;
         return before;
     }
     const int64_t callsCount = 1000; // what callers make of a document is no file
     const auto time = int64_t(seconds * second);
     own.budget = { leastMemory, 0, processorTime(), time / 6, document && document->exhausted ? 0 : time, 0,
-        nullptr, 0 };
+        nullptr, ctx, 0 };
     kw_read_file_of(document ? document->read += callsCount : 0);
     own.budget.document = document;
     own.tick = 0;
@@ -182,6 +188,7 @@ void kw_close_budget(const kw_budget &before)
     if (!before.most && own.budget.document && own.budget.refusals)
         ++own.budget.document->exhausted;
     own.budget.document = before.document;
+    own.budget.ctx = before.ctx;
     if (!before.most)
         own.budget.most = 0;
 }
@@ -228,7 +235,7 @@ static void refuse(Thread &thread)
 {
     if (thread.locks || std::uncaught_exceptions())
         return;
-    if (kw_raise_past_objects(thread.budget.document ? thread.budget.document->ctx : nullptr))
+    if (kw_raise_past_objects(thread.budget.ctx))
         throw std::bad_alloc();
 }
 
@@ -240,12 +247,9 @@ void kw_spend(unsigned steps)
 }
 
 void kw_hold_lock(int count) { own.locks += count; }
+void kw_grant_memory(int count) { own.grants += count; }
 
-// Sanitizers have their own, and compare what was made with how it is given back.
-#ifndef __has_feature
-#define __has_feature(name) 0
-#endif
-#if !defined(__SANITIZE_ADDRESS__) && !__has_feature(address_sanitizer)
+#ifndef KW_SANITIZED
 static void *again(size_t size) // where nothing can be refused
 {
     void *const block = malloc(size);
@@ -258,7 +262,7 @@ void *operator new(size_t size)
 {
     Thread &thread = own;
     void *const block = malloc(size ? size : 1);
-    const int64_t more = thread.budget.most ? sizeOf(block) : 0;
+    const int64_t more = thread.budget.most ? sizeOfNew(size) : 0;
     thread.budget.taken += more;
     if (!block || (more && isRefused(thread, more))) {
         thread.budget.taken -= more;
@@ -271,8 +275,12 @@ void *operator new(size_t size)
 void *operator new[](size_t size) { return operator new(size); }
 void operator delete(void *block) noexcept { release(nullptr, block); }
 void operator delete[](void *block) noexcept { release(nullptr, block); }
-void operator delete(void *block, size_t) noexcept { release(nullptr, block); }
-void operator delete[](void *block, size_t) noexcept { release(nullptr, block); }
+void operator delete(void *block, size_t size) noexcept
+{
+    own.budget.taken -= block ? sizeOfNew(size) : 0;
+    free(block);
+}
+void operator delete[](void *block, size_t size) noexcept { operator delete(block, size); }
 #endif
 
 void kwpw_begin_time_limit(fz_cookie *cookie, int seconds)
@@ -391,6 +399,9 @@ int __wrap_fz_store_scavenge(fz_context *ctx, size_t size, int *phase)
 // A few bytes may unpack to more blanks than anybody can read, and these take no memory.
 fz_stream *__wrap_fz_open_flated(fz_context *ctx, fz_stream *packed, int window)
 {
+    const int usual = 15;
+    if (fz_stream *const plain = window == usual ? kw_unpack_at_once(ctx, packed) : nullptr)
+        return plain;
     fz_stream *const stream = __real_fz_open_flated(ctx, packed, window);
     unpack.store(stream->next, std::memory_order_relaxed);
     stream->next = unpackInTime;

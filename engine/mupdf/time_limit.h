@@ -18,7 +18,6 @@ extern const fz_alloc_context kwpw_allocator;
 
 // Of a document: by these goes what its operations may cost.
 struct kw_costs {
-    fz_context *ctx;
     int64_t read;  // bytes of all files that it has come from
     int exhausted; // operations that used up their budget. The next ones get less, so that many end soon, too
 };
@@ -29,13 +28,18 @@ struct kw_budget {
     int64_t left;         // for all that take longer
     int64_t read;         // bytes of files
     kw_costs *document;   // or null
+    fz_context *ctx;      // in which its errors are raised; null outside
     int refusals;
 };
 // Operations within others share theirs. `seconds`: what the smallest file has. Answers what is to be given
 // back at the end.
-kw_budget kw_open_budget(kw_costs *document, double seconds = 7.5);
+kw_budget kw_open_budget(kw_costs *document, fz_context *ctx, double seconds = 7.5);
 kw_budget kw_current_budget();
 void kw_close_budget(const kw_budget &before);
+
+// For libraries that write to address zero when they get no memory: between 1 and -1 the thread gets small
+// blocks whatever it has used.
+void kw_grant_memory(int count);
 
 // From now on this thread gets no memory once the seconds are over, once whoever waits for its work has it
 // stopped (fitz/progress.h), or once it has taken more than any page needs, and the cookie says "abort".

@@ -208,17 +208,13 @@ kwpw_attachment *kw_pdf_new_attachment(fz_context *ctx, pdf_obj *file)
     return attachment;
 }
 
-kwpw_attachment *kw_pdf_get_attachment(fz_context *ctx, pdf_document *pdf, int position)
+kwpw_attachment *kw_pdf_get_attachment(fz_context *ctx, pdf_document *pdf, int position, bool pins)
 {
     return withListed(ctx, pdf, [=](pdf_obj *files) {
-        const bool pinned = position >= pdf_array_len(ctx, files);
-        if (pinned)
+        if (pins && position >= pdf_array_len(ctx, files))
             addPins(ctx, pdf, files);
         pdf_obj *const file = position < 0 ? nullptr : pdf_array_get(ctx, files, position);
-        kwpw_attachment *const attachment = file ? kw_pdf_new_attachment(ctx, file) : nullptr;
-        if (attachment)
-            attachment->pinned = pinned;
-        return attachment;
+        return file ? kw_pdf_new_attachment(ctx, file) : nullptr;
     });
 }
 

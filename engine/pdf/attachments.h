@@ -7,7 +7,8 @@
 // Those that the document lists, and those that are pinned to its pages alone: these go with their
 // annotation.
 int kw_pdf_count_attachments(fz_context *ctx, pdf_document *pdf);
-kwpw_attachment *kw_pdf_get_attachment(fz_context *ctx, pdf_document *pdf, int position); // new, or null
+// New, or null. Without `pins` only of the first ones: for the others all pages are looked through.
+kwpw_attachment *kw_pdf_get_attachment(fz_context *ctx, pdf_document *pdf, int position, bool pins);
 kwpw_attachment *kw_pdf_new_attachment(fz_context *ctx, pdf_obj *file); // of a file specification
 kwpw_attachment *kw_pdf_find_attachment(
     fz_context *ctx, pdf_document *pdf, int id); // as links name it, or the pin's

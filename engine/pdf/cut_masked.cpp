@@ -3,6 +3,7 @@
 #include "engine/fitz/errors.h"
 #include "engine/mupdf/recording.h"
 #include "engine/mupdf/document_state.h"
+#include "engine/mupdf/layer_rules.h"
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/annots.h"
 #include "engine/pdf/covered_text.h"
@@ -283,7 +284,7 @@ void kw_pdf_forget_hidden_layers(fz_context *ctx, pdf_document *pdf, int first, 
             if (drawsHidden(ctx, pdf, { drawn, kind }))
                 hiding->push_back({ page + 1, drawing, IS_DRAWN, {} });
         };
-        for (int number = first; number < first + count && pdf_count_layers(ctx, pdf); ++number) {
+        for (int number = first; number < first + count && kw_pdf_count_layers(ctx, pdf); ++number) {
             pdf_obj *const page = pdf_lookup_page_obj(ctx, pdf, number),
                            *const annots = pdf_dict_get(ctx, page, PDF_NAME(Annots));
             look(number, page, pdf_dict_get_inheritable(ctx, page, PDF_NAME(Resources)), KIND_RESOURCES);

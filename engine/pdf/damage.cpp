@@ -2,7 +2,9 @@
 
 #include "engine/fitz/below.h"
 #include "engine/fitz/errors.h"
+#include "engine/fitz/steady_file.h"
 #include "engine/mupdf/document_state.h"
+#include "engine/mupdf/places.h"
 #include "engine/mupdf/stored_streams.h"
 #include "engine/mupdf/wrong_sums.h"
 #include "engine/pdf/save.h"
@@ -84,6 +86,19 @@ bool lacksSector(fz_context *ctx, const pdf_document *pdf)
     return false;
 }
 
+// ---- objects ----
+
+void findTornObjects(fz_context *ctx, pdf_document *pdf, kw_losses *found)
+{
+    kw_with_new<kw_pdf_findings>(ctx, [=](kw_pdf_findings *findings) {
+        kw_pdf_walk_through(ctx, pdf, findings);
+        if (findings->has_torn_words)
+            found->push_back({ KW_PAGES_LACK, "有内容已损坏", "文件结构" });
+        if (findings->has_other_lengths && pdf->repair_attempted) // its places are wrong, too
+            found->push_back({ KW_PAGES_LACK, "的长度与记载不符，可能在传输中被改动", "文件内容" });
+    });
+}
+
 // ---- what pages name ----
 
 struct Stream {
@@ -151,6 +166,22 @@ bool lacksSomething(fz_context *ctx, Walk *walk, pdf_obj *page)
 
 // ---- what is packed ----
 
+// Photos are read as their smallest size, which takes half the time: their codes are the same.
+fz_stream *openStream(fz_context *ctx, pdf_document *pdf, int number)
+{
+    pdf_obj *const stream = pdf_get_xref_entry(ctx, pdf, number)->obj;
+    pdf_obj *filter = pdf_dict_geta(ctx, stream, PDF_NAME(Filter), PDF_NAME(F));
+    if (pdf_is_array(ctx, filter))
+        filter = pdf_array_get(ctx, filter, pdf_array_len(ctx, filter) - 1);
+    if (!pdf_name_eq(ctx, filter, PDF_NAME(DCTDecode)) && !pdf_name_eq(ctx, filter, PDF_NAME(DCT)))
+        return pdf_open_stream_number(ctx, pdf, number);
+    return kw_with(ctx, pdf_load_compressed_stream(ctx, pdf, number, 0), fz_drop_compressed_buffer,
+        [ctx](fz_compressed_buffer *photo) {
+            int smallest = 3;
+            return fz_open_image_decomp_stream_from_buffer(ctx, photo, &smallest);
+        });
+}
+
 // Only a wrong sum counts: others read past a missing one, and past the last bytes.
 bool hasWrongSum(fz_context *ctx, pdf_document *pdf, int number)
 {
@@ -159,7 +190,7 @@ bool hasWrongSum(fz_context *ctx, pdf_document *pdf, int number)
     kw_take_wrong_sum();
     fz_try(ctx)
     {
-        stream = pdf_open_stream_number(ctx, pdf, number);
+        stream = openStream(ctx, pdf, number);
         fz_skip(ctx, stream, SIZE_MAX);
     }
     fz_always(ctx) fz_drop_stream(ctx, stream);
@@ -172,10 +203,19 @@ bool hasWrongSum(fz_context *ctx, pdf_document *pdf, int number)
     return kw_take_wrong_sum();
 }
 
+int64_t placeOf(fz_context *ctx, const Walk *walk, const Stream &stream)
+{
+    return pdf_get_xref_entry(ctx, walk->pdf, stream.number)->stm_ofs;
+}
+
 // Tells `each(stream)` of those that are torn.
 template <class Each> void forTornStreams(fz_context *ctx, Walk *walk, const Each &each)
 {
     size_t usual = 0;
+    const fz_stream *const file = walk->pdf->file;
+    walk->streams.erase(std::remove_if(walk->streams.begin(), walk->streams.end(),
+                            [=](const Stream &one) { return kw_is_sound(file, placeOf(ctx, walk, one)); }),
+        walk->streams.end());
     for (Stream &stream : walk->streams) {
         walk->texts.emplace_back();
         pdf_obj *name = pdf_new_indirect(ctx, walk->pdf, stream.number, 0);
@@ -187,12 +227,19 @@ template <class Each> void forTornStreams(fz_context *ctx, Walk *walk, const Eac
             walk->texts.pop_back();
     }
     const auto isUsual = [](size_t, std::string_view) { return true; };
-    walk->suspects = kw_pdf_find_unusual(walk->pdf->file, walk->texts, isUsual);
+    walk->suspects = kw_pdf_find_unusual(file, walk->texts, isUsual);
     while (usual < walk->streams.size())
         walk->suspects.push_back(usual++);
-    for (const size_t i : walk->suspects)
-        if (hasWrongSum(ctx, walk->pdf, walk->streams[i].number))
-            each(walk->streams[i]);
+    size_t next = 0;
+    for (size_t i = 0; i < walk->streams.size(); ++i) {
+        const Stream &stream = walk->streams[i];
+        const bool isSuspect = next < walk->suspects.size() && walk->suspects[next] == i;
+        next += isSuspect;
+        if (isSuspect && hasWrongSum(ctx, walk->pdf, stream.number))
+            each(stream);
+        else
+            kw_note_sound(file, placeOf(ctx, walk, stream));
+    }
 }
 
 void findTornStreams(fz_context *ctx, Walk *walk, kw_losses *found)
@@ -251,11 +298,14 @@ void packAnew(fz_context *ctx, pdf_document *pdf, int number)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-void lookAt(fz_context *ctx, pdf_document *pdf, int first, int last, bool unpacks, kw_losses *found)
+// At these pages, from 1; null: at all. What some share is told of the first.
+void lookAt(fz_context *ctx, pdf_document *pdf, const std::vector<int> *pages, bool unpacks, kw_losses *found)
 {
     kw_with_new<Walk>(ctx, [=](Walk *walk) {
         begin(ctx, pdf, walk);
-        for (walk->page = first; walk->page <= last; ++walk->page) {
+        const int count = pages ? int(pages->size()) : pdf_count_pages(ctx, pdf);
+        for (int i = 0; i < count; ++i) {
+            walk->page = pages ? (*pages)[size_t(i)] : i + 1;
             pdf_obj *page = pdf_lookup_page_obj(ctx, pdf, walk->page - 1);
             const bool lacks = !pdf_is_dict(ctx, page) || lacksSomething(ctx, walk, page);
             if (lacks && pdf->repair_attempted)
@@ -277,12 +327,15 @@ void kw_pdf_find_damage(fz_context *ctx, pdf_document *pdf, kw_damage_search sea
         found->push_back({ KW_PAGES_LACK, "有一段丢失", "文件" });
     findTornPacks(ctx, pdf, found);
     if (pdf->repair_attempted || unpacks)
-        lookAt(ctx, pdf, 1, pdf_count_pages(ctx, pdf), unpacks, found);
+        findTornObjects(ctx, pdf, found);
+    if (pdf->repair_attempted || unpacks)
+        lookAt(ctx, pdf, nullptr, unpacks, found);
 }
 
-void kw_pdf_find_page_damage(fz_context *ctx, pdf_document *pdf, int first, int last, kw_losses *found)
+void kw_pdf_find_page_damage(
+    fz_context *ctx, pdf_document *pdf, const std::vector<int> &pages, kw_losses *found)
 {
-    lookAt(ctx, pdf, first, last, true, found);
+    lookAt(ctx, pdf, &pages, true, found);
 }
 
 int64_t kw_pdf_find_whole_end(fz_context *ctx, const pdf_document *pdf)

@@ -10,7 +10,7 @@
 // Both may raise. What is packed has a sum: KW_ALL unpacks all that pages show, as does the second one.
 void kw_pdf_find_damage(fz_context *ctx, pdf_document *pdf, kw_damage_search search, kw_losses *found);
 void kw_pdf_find_page_damage(
-    fz_context *ctx, pdf_document *pdf, int first, int last, kw_losses *found); // from 1
+    fz_context *ctx, pdf_document *pdf, const std::vector<int> &pages, kw_losses *found); // from 1
 
 // Where the last whole state of a file ends that is cut off behind it; 0 where it is not.
 int64_t kw_pdf_find_whole_end(fz_context *ctx, const pdf_document *pdf);

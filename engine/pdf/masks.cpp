@@ -5,7 +5,9 @@
 #include "engine/fitz/font_subset.h"
 #include "engine/ofd/edit/annot_edit.h"
 #include "engine/ofd/read/geometry.h"
+#include "engine/ofd/read/open.h"
 #include "engine/ofd/read/page.h"
+#include "engine/ofd/read/paths.h"
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/write/picture_file.h"
 #include "engine/pdf/annot_parts.h"
@@ -449,11 +451,17 @@ bool kw_is_masked(fz_context *ctx, fz_page *page)
 
 bool kw_may_be_masked(fz_context *ctx, fz_document *doc, int number)
 {
+    ofd_document *const ofd = ofd_document_from_fz_document(doc);
+    if (ofd && number > 0 && size_t(number) <= ofd->pages.size()) {
+        const fixpage *const page = ofd->pages[size_t(number) - 1];
+        return page->loaded ? !page->loaded->annots.empty()
+                            : !ofd_page_get_annot_path(ctx, ofd, page).empty();
+    }
     pdf_document *const pdf = pdf_document_from_fz_document(ctx, doc);
     pdf_obj *const annots = pdf
         ? pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, number - 1), PDF_NAME(Annots))
         : nullptr;
-    bool may = !pdf;
+    bool may = false;
     for (int i = 0; i < pdf_array_len(ctx, annots) && !may; ++i)
         may = pdf_dict_gets(ctx, pdf_array_get(ctx, annots, i), own_annot_key);
     return may;

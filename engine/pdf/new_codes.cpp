@@ -54,7 +54,7 @@ struct Reading {
 template <class Use> void eachShown(fz_context *ctx, fz_buffer *drawing, const Use &use)
 {
     kw_with_new<Reading>(ctx, [&](Reading *own) {
-        pdf_lexbuf_init(ctx, &own->word, PDF_LEXBUF_LARGE);
+        pdf_lexbuf_init(ctx, &own->word, PDF_LEXBUF_SMALL);
         fz_try(ctx)
         {
             own->stream = fz_open_buffer(ctx, drawing);

@@ -12,7 +12,6 @@ struct kwpw_attachment {
     int id = 0;   // by which links name it; 0: none does
     int size = 0; // kilobytes
     bool visible = true;
-    bool pinned = false; // to a page alone, and goes along with that
     // Films are attached, too: what a document holds is read when it is asked for, from its part or file.
     fz_buffer *content = nullptr;
     std::string part;

@@ -421,7 +421,7 @@ void ofd_join_lines(kwpw_text *text, bool room)
         ofd_read_line(&letters, (direction ? direction : page) < 0, goesOnBehindArabic(lines, i));
         turned.emplace_back();
         for (ofd_seen_letter &one : letters)
-            if (one.kind == RIGHT)
+            if (one.kind == RIGHT && !one.character.shaped)
                 turned.back().push_back(&one.character.code);
     }
     ofd_turn_brackets(turned);

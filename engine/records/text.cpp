@@ -47,8 +47,8 @@ static inline void addChar(kwpw_text *text, int code, int object_id, fz_rect box
     if (text->chars.size() >= ofd_most_letters)
         return;
     const int index = int(text->chars.size());
-    text->chars.push_back(
-        { text, index, code, object_id, { box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0 }, baseline });
+    text->chars.push_back({ text, index, code, object_id,
+        { box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0 }, baseline, text->shaped });
     ofd_text_line &line = text->lines.back();
     const fz_rect &all = line.box;
     line.box = line.count++ ? fz_rect{ std::min(all.x0, box.x0), std::min(all.y0, box.y0),

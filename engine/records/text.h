@@ -17,6 +17,7 @@ struct kwpw_char {
     int object_id;
     ofd_box box;
     fz_point baseline;
+    bool shaped = false; // its font has put it there, by what it means: a bracket is held as what it does
 };
 
 struct ofd_text_line {
@@ -34,6 +35,7 @@ struct kwpw_text {
     std::vector<kwpw_char> chars; // in reading order
     std::vector<ofd_text_line> lines;
     std::atomic<int> holders{ 1 };
+    bool shaped = false;   // so are those that are added next
     bool as_drawn = false; // for who edits the letters: accents stand by themselves where they were drawn so
 };
 

@@ -83,7 +83,7 @@ kwpw_attachment *kwpw_document_get_attachment(kwpw_document *doc, int index)
     kwpw_attachment *attachment = nullptr;
     if (kwpw_has(doc, &kwpw_kind::get_attachment))
         kwpw_guard(doc, __func__,
-            [&](fz_context *ctx) { attachment = doc->kind->get_attachment(ctx, doc->doc, index); });
+            [&](fz_context *ctx) { attachment = doc->kind->get_attachment(ctx, doc->doc, index, true); });
     return attachment;
 }
 

@@ -1,4 +1,5 @@
 // The objects of a page's content, for editing them in place.
+#include "engine/fitz/font_rules.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/edit/custom_tags.h"
 #include "engine/ofd/edit/cut_picture.h"
@@ -355,6 +356,15 @@ static bool goesWithLetterBefore(const kwpw_char &one)
     return one.code == ' ' || one.box.w <= 0 || one.box.h <= 0 || ofd_kind_of(one.code) == MARK;
 }
 
+// The letter that says where an object stands which begins with blanks.
+static const kwpw_char &firstSeen(const std::vector<kwpw_char> &chars, const kwpw_char &first)
+{
+    const kwpw_char *seen = &first;
+    while (seen->code == ' ' && seen != &chars.back() && seen[1].object_id == first.object_id)
+        ++seen;
+    return seen->code == ' ' ? first : *seen;
+}
+
 kwpw_char *kwpw_object_chars(kwpw_block *block)
 {
     kwpw_text *text = nullptr;
@@ -370,7 +380,10 @@ kwpw_char *kwpw_object_chars(kwpw_block *block)
     const kwpw_object *holder = nullptr;
     for (const kwpw_char &one : chars) {
         const fz_rect box = fz_transform_rect(ofd_box_rect(one.box), toPage);
-        if (&one == chars.data() || one.object_id != (&one)[-1].object_id || !goesWithLetterBefore(one))
+        if (&one == chars.data() || one.object_id != (&one)[-1].object_id)
+            holder = holderOf(
+                block, one.object_id, fz_transform_rect(ofd_box_rect(firstSeen(chars, one).box), toPage));
+        else if (!goesWithLetterBefore(one))
             holder = holderOf(block, one.object_id, box);
         if (holder) {
             const float place = ofd_level_rect(box, ofd_object_turn(holder)).x0;
@@ -643,6 +656,9 @@ int kwpw_object_get_weight(kwpw_object *object)
     int weight = object ? ofd_int_attribute(object->element, "Weight", 0) : 400;
     if (weight)
         return weight;
+    const kwpw_font *const font = kwpw_object_get_font(object);
+    if (font && (font->bold || ofd_font_weight_from_name(font->name.c_str()) >= 600))
+        return 700;
     weight = 400;
     edit(object, __func__, [&](fz_context *ctx) {
         const float usual = 6.80861f, step = 0.1176f; // a text's size, and the line that makes it 100 heavier

@@ -305,6 +305,7 @@ static kwpw_result drawAndLearn(kwpw_page *page, const char *operation, const St
     const bool before = std::exchange(known.torn, false);
     const kwpw_result result = kwpw_guard(page->doc, operation, steps);
     const int number = kw_page_number(page->page);
+    const std::vector<int> drawn = { number };
     kw_losses found;
     if (result == KWPW_PAGE_UNREADABLE)
         found = { { KW_PAGES_LACK, "无法读取", kw_page_place(number) } };
@@ -312,7 +313,7 @@ static kwpw_result drawAndLearn(kwpw_page *page, const char *operation, const St
         found = { { KW_PAGES_LACK, "有内容已损坏", kw_page_place(number) } };
     else if (page->cookie.errors && page->doc->kind->find_page_damage && !page->looked_into)
         kwpw_guard(page->doc, __func__, [&](fz_context *ctx) { // the rest was not read
-            page->doc->kind->find_page_damage(ctx, page->doc, number, number, &found);
+            page->doc->kind->find_page_damage(ctx, page->doc, drawn, &found);
         });
     known.torn = before;
     page->looked_into = true;

@@ -2,6 +2,7 @@
 // there as they are, all others are drawn: in letters and lines where the PDF device can write all of a page,
 // else as a picture.
 #include "engine/fitz/packed_image.h"
+#include "engine/mupdf/layer_rules.h"
 #include "engine/ofd/sign/signatures.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/fonts.h"
@@ -134,7 +135,7 @@ bool isPlain(fz_context *ctx, kwpw_sheets *sheets, int page)
         });
         sheets->ahead = 4 * (last - first + 1);
     }
-    return plain[page] && !pdf_count_layers(ctx, pdf);
+    return plain[page] && !kw_pdf_count_layers(ctx, pdf);
 }
 
 // False when the page can only be drawn.

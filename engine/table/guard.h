@@ -37,7 +37,7 @@ template <class Steps> kwpw_result kwpw_guard(kwpw_document *doc, const char *op
         return KWPW_BAD_ARGUMENT;
     kwpw_result result = KWPW_OK;
     fz_var(result);
-    const kw_budget before = kw_open_budget(&doc->costs);
+    const kw_budget before = kw_open_budget(&doc->costs, doc->ctx);
     fz_try(doc->ctx)
     {
         if constexpr (std::is_void_v<decltype(steps(doc->ctx))>)

@@ -24,8 +24,6 @@ kwpw_document *kwpw_new_handle()
         delete doc;
         return nullptr;
     }
-    if (doc)
-        doc->costs.ctx = doc->ctx;
     return doc;
 }
 

@@ -49,7 +49,8 @@ struct kwpw_kind {
     // For whole.h. It may raise.
     int (*find_damage)(fz_context *ctx, kwpw_document *doc, kw_damage_search search, kw_losses *found);
     // What these pages lack, where drawing them does not find all of it.
-    int (*find_page_damage)(fz_context *ctx, kwpw_document *doc, int first, int last, kw_losses *found);
+    int (*find_page_damage)(
+        fz_context *ctx, kwpw_document *doc, const std::vector<int> &pages, kw_losses *found);
     int (*count_damage)(const kwpw_document *doc); // another number when it may find more by now
 
     // ---- what it says of itself ----
@@ -101,8 +102,9 @@ struct kwpw_kind {
 
     // ---- attachments: positions count from 0 ----
     int (*count_attachments)(fz_context *ctx, kwpw_document *doc);
-    kwpw_attachment *(*get_attachment)(fz_context *ctx, fz_document *doc, int position); // or null
-    kwpw_attachment *(*find_attachment)(fz_context *ctx, kwpw_document *doc, int id);    // as links name it
+    // Or null. `pins`: also those that are pinned to a page alone, behind the others.
+    kwpw_attachment *(*get_attachment)(fz_context *ctx, fz_document *doc, int position, bool pins);
+    kwpw_attachment *(*find_attachment)(fz_context *ctx, kwpw_document *doc, int id); // as links name it
     fz_buffer *(*read_attachment)(fz_context *ctx, fz_document *doc, const kwpw_attachment *attachment);
     int (*add_attachment)(fz_context *ctx, kwpw_document *doc, kwpw_attachment *attachment, int conflict);
     int (*remove_attachment)(fz_context *ctx, kwpw_document *doc, int position);

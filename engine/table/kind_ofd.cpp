@@ -197,7 +197,7 @@ void linkTarget(fz_context *ctx, kwpw_document *doc, int action, int number, cha
         snprintf(target, size, "%d", pages[size_t(number) - 1]->id);
 }
 
-kwpw_attachment *getAttachment(fz_context *ctx, fz_document *doc, int position)
+kwpw_attachment *getAttachment(fz_context *ctx, fz_document *doc, int position, bool)
 {
     return ofd_get_attachment(ctx, packageOf(doc), position, -1);
 }

@@ -378,9 +378,9 @@ void linkTarget(fz_context *ctx, kwpw_document *doc, int action, int number, cha
 
 // ---- attachments ----
 
-kwpw_attachment *getAttachment(fz_context *ctx, fz_document *doc, int position)
+kwpw_attachment *getAttachment(fz_context *ctx, fz_document *doc, int position, bool pins)
 {
-    return kw_pdf_get_attachment(ctx, pdfOf(doc), position);
+    return kw_pdf_get_attachment(ctx, pdfOf(doc), position, pins);
 }
 
 fz_buffer *readAttachment(fz_context *ctx, fz_document *, const kwpw_attachment *attachment)

@@ -83,7 +83,7 @@ kwpw_result caught(const char *what)
 class Budget {
 public:
     explicit Budget(kwpw_document *doc)
-        : before(doc ? kw_open_budget(&doc->costs) : kw_current_budget())
+        : before(doc ? kw_open_budget(&doc->costs, doc->ctx) : kw_current_budget())
     {
     }
     ~Budget() { kw_close_budget(before); }

@@ -4,6 +4,7 @@
 #include "engine/pdf/fields.h"
 #include "engine/pdf/whole_page.h"
 #include "engine/table/kind.h"
+#include "engine/table/page_list.h"
 
 #include <algorithm>
 #include <set>
@@ -135,14 +136,12 @@ kw_losses findFor(kwpw_document *doc, const std::vector<int> &pages, bool copied
             for (const int number : pages)
                 readPage(ctx, doc, number);
         });
-    const auto ends = std::minmax_element(pages.begin(), pages.end());
-    const int first = *ends.first, last = *ends.second;
     kw_losses more;
     kwpw_guard(doc, __func__, [&](fz_context *ctx) {
         if (copied && doc->kind->find_damage)
             doc->kind->find_damage(ctx, doc, KW_STORED, &more);
         if (doc->kind->find_page_damage)
-            doc->kind->find_page_damage(ctx, doc, first, last, &more);
+            doc->kind->find_page_damage(ctx, doc, pages, &more);
     });
     add(more, &doc->damage.found);
     kw_losses found = doc->damage.found;
@@ -243,6 +242,12 @@ const char *kwpw_document_get_damage(kwpw_document *doc)
     std::string &text = doc->texts["damage"];
     text = kwpw_damage(doc);
     return text.empty() ? nullptr : text.c_str();
+}
+
+kwpw_result kwpw_document_check_pages(kwpw_document *doc, const char *pages)
+{
+    return doc && doc->doc ? kwpw_tell_damage(doc, kwpw_parse_pages(pages, kwpw_count_pages(doc)))
+                           : KWPW_BAD_ARGUMENT;
 }
 
 int kwpw_document_is_damaged(kwpw_document *doc) { return !kwpw_damage(doc).empty(); }

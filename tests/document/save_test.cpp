@@ -113,11 +113,8 @@ TEST_P(Saving, ExportsOnAnotherThreadWhilePagesAreDrawn)
     const QString pictures = testFile("export.pdf");
     std::atomic<int> exported{ -1 };
     std::thread worker([&] { exported = document->exportToFile(pictures, "2"); });
-    while (exported < 0) {
+    while (exported < 0)
         EXPECT_EQ(document->getPageImage(1, QRectF()).pixel(10, 10), pageColor(2));
-        // A window pauses, too. The lock is not fair: who asks without end can keep the export waiting.
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
     worker.join();
     EXPECT_EQ(exported, 1);
     EXPECT_EQ(pagesIn(pictures), 1);

@@ -1,8 +1,12 @@
 // Pages drawn on other threads. Run with ThreadSanitizer now and then: it has to stay quiet.
+#include <atomic>
+#include <string>
 #include <thread>
+#include <vector>
 
 #include <gtest/gtest.h>
 
+#include "document/fixed/TurnLock.h"
 #include "document/IKWDocTextManager.h"
 #include "tests/document/sample_files.h"
 #include "tests/document/test_host.h"
@@ -57,6 +61,38 @@ TEST_P(Threads, DrawTwoDocumentsAndOneDocumentAtOnce)
     EXPECT_EQ(good[0] + good[1] + good[2], 600);
     docManager()->close(first);
     docManager()->close(second);
+}
+
+// Whoever has just had it asks again before the others are awake.
+TEST(Turns, GoToWhoeverCameFirst)
+{
+    TurnLock lock;
+    std::string order; // under the lock
+    std::vector<std::thread> threads;
+    const auto wait = [&](char name, bool first) {
+        threads.emplace_back([&, name, first] {
+            first ? void(lock.lockFirst(std::chrono::minutes(1))) : lock.lock();
+            order += name;
+            lock.unlock();
+        });
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    };
+    lock.lock();
+    lock.lock();
+    wait('a', false);
+    wait('b', false);
+    wait('w', true);
+    threads.emplace_back([&] { EXPECT_FALSE(lock.lockFirst(std::chrono::milliseconds(1))); });
+    threads.back().join();
+    threads.pop_back();
+    lock.unlock();
+    EXPECT_EQ(order, "") << "it was taken twice";
+    lock.unlock();
+    lock.lock();
+    EXPECT_EQ(order, "wab");
+    lock.unlock();
+    for (std::thread &thread : threads)
+        thread.join();
 }
 
 TEST_P(Threads, AnswersTheWindowNothingWhileItIsFreed)

@@ -25,8 +25,9 @@ protected:
         std::ofstream("/proc/self/clear_refs") << 5;
         return atoll(line.c_str() + 6) >> 10;
     }
-    // All that a window and a script ask of a document.
-    void useAll(const std::string &name)
+    // All that a window and a script ask of a document. Names are made before: strings get no memory, either,
+    // once the budget is used up.
+    void useAll(const std::string &name, const std::string &other, const std::string &same)
     {
         kwpw_document *file = nullptr;
         if (ops->open_document(name.c_str(), &file, 0) != KWPW_OK)
@@ -45,10 +46,7 @@ protected:
             }
             ops->drop_page(page);
         }
-        const bool package = name.back() == 'd';
-        const std::string other = testFolder() + (package ? "/other.pdf" : "/other.ofd"),
-                          same = testFolder() + (package ? "/same.ofd" : "/same.pdf");
-        ops->document_convert_range(file, other.c_str(), package ? "pdf" : "ofd", 1, "", 0);
+        ops->document_convert_range(file, other.c_str(), other.c_str() + other.size() - 3, 1, "", 0);
         ops->copy_pages_to(file, "1", 1);
         ops->save_document_as(file, same.c_str());
         ops->close_document(file);
@@ -165,11 +163,14 @@ TEST_F(Budget, NoSmallFileTakesLongOrMuchMemory)
     for (const auto &file : files) {
         ASSERT_LT(file.bytes.size(), size_t(1) << 20);
         const std::string name = writeFile(file.name, file.bytes);
+        const bool package = name.back() == 'd';
+        const std::string other = testFolder() + (package ? "/other.pdf" : "/other.ofd"),
+                          same = testFolder() + (package ? "/same.ofd" : "/same.pdf");
         mostMemory();
         const int64_t memory = mostMemory();
         const double begin = time();
-        const kw_budget before = kw_open_budget(nullptr, 0.2);
-        useAll(name);
+        const kw_budget before = kw_open_budget(nullptr, nullptr, 0.2);
+        useAll(name, other, same);
         kw_close_budget(before);
         EXPECT_LT(time() - begin, 2) << file.name;
         EXPECT_LT(mostMemory() - memory, 1000) << file.name;
@@ -189,7 +190,7 @@ TEST_F(Budget, GrowsWithWhatThereIs)
         }
         return true;
     };
-    const kw_budget before = kw_open_budget(nullptr, 0.3);
+    const kw_budget before = kw_open_budget(nullptr, nullptr, 0.3);
     for (int i = 0; i < 20; ++i) {
         kw_begin_part();
         EXPECT_TRUE(work(0.03)) << i;
@@ -224,8 +225,7 @@ TEST_F(Budget, ErrorsOfCppDestroyWhatTheyPass)
         std::string *order;
         ~Note() { *order += "destroyed "; }
     };
-    kw_costs costs = { ctx, 0, 0 };
-    const kw_budget before = kw_open_budget(&costs, 0);
+    const kw_budget before = kw_open_budget(nullptr, ctx, 0);
     fz_try(ctx)
     {
         const auto ask = [&]() __attribute__((noinline))

@@ -1,3 +1,4 @@
+#include "engine/fitz/cut_font.h"
 #include "engine/fitz/font_list.h"
 #include "engine/pdf/cut_fonts.h"
 #include "tests/engine/file_content.h"
@@ -62,7 +63,8 @@ fz_font *newFont(fz_context *ctx, Kind kind)
     return font;
 }
 
-// Two pages with the same font, which show A and B, and Q below a mask.
+// Two pages with the same font, which show A and B, and Q below a mask. Each has a long line of them besides
+// that is too small to be seen.
 std::string twoPages(Kind kind)
 {
     const TestContext ctx;
@@ -82,7 +84,11 @@ std::string twoPages(Kind kind)
                 kind == TRUE_TYPE ? fz_encode_character(ctx, font, letter) : letter);
             codes += code;
         }
-        const std::string content = "BT /F 60 Tf 20 30 Td <" + codes + "> Tj ET";
+        std::string line;
+        for (int i = 0; i < 300; ++i)
+            line += codes;
+        const std::string content = "BT /F 60 Tf 20 30 Td <" + codes + "> Tj /F 0.1 Tf 3 Tr <" + line
+            + "> Tj ET";
         fz_buffer *text = fz_new_buffer_from_copied_data(
             ctx, reinterpret_cast<const unsigned char *>(content.data()), content.size());
         pdf_obj *page = pdf_add_page(ctx, pdf, { 0, 0, 200, 100 }, 0, resources, text);
@@ -171,6 +177,11 @@ TEST_F(CutFonts, LeaveThePageAsItIs)
             std::string::npos)
             << kind;
     }
+}
+
+TEST_F(CutFonts, ReadNoTableBehindTheEndOfTheirFile)
+{
+    EXPECT_EQ(kw_find_cff(std::string("OTTO\xff\xff", 6) + std::string(30, '\0')).second, size_t(0));
 }
 
 // Two fonts may share a file: one that pages draw with, and one for what is filled in.

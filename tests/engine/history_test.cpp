@@ -86,12 +86,21 @@ TEST(History, PutsAPackageBackAfterAFailure)
     fz_context *ctx = package.ctx;
     ofd_document *doc = package;
     const std::string before = textOf(ctx, ofd_read_entry_buffer(ctx, doc, "/Doc_0/Document.xml"));
-    ofd_snapshot *snapshot = ofd_begin_snapshot(ctx, doc);
-    ofd_insert_empty_page(ctx, doc, 9, box);
-    ofd_delete_page(ctx, doc, 1);
-    ofd_end_snapshot(ctx, doc, snapshot, true);
-    EXPECT_EQ(pageIds(doc), "100@1 200@2 ");
-    EXPECT_EQ(textOf(ctx, ofd_read_entry_buffer(ctx, doc, "/Doc_0/Document.xml")), before);
+    for (const bool raises : { false, true }) {
+        int code = 0;
+        fz_try(ctx) code = ofd_change_as_one(ctx, doc, [=] {
+            ofd_insert_empty_page(ctx, doc, 9, box);
+            ofd_delete_page(ctx, doc, 1);
+            if (raises)
+                ofd_throw(ctx, OFD_ERROR_RESOURCE, "the document asks for too much");
+            return int(OFD_ERROR_RESOURCE);
+        });
+        fz_catch(ctx) code = ofd_caught(ctx);
+        EXPECT_EQ(code, OFD_ERROR_RESOURCE);
+        EXPECT_EQ(pageIds(doc), "100@1 200@2 ");
+        EXPECT_EQ(textOf(ctx, ofd_read_entry_buffer(ctx, doc, "/Doc_0/Document.xml")), before);
+        EXPECT_FALSE(doc->recording);
+    }
 }
 
 TEST(History, FindsNoResourceOfAChangeThatWasPutBack)

@@ -300,6 +300,17 @@ TEST_F(MakeOfd, KeepsInformationOutlineAndAttachments)
     }
 }
 
+// By which other programs choose who stands in for the letters that the font lacks.
+TEST_F(MakeOfd, TellsTheStyleOfItsFonts)
+{
+    for (const char *style : { "Bold", "Oblique" }) {
+        open(convert(pdfFile({ "BT/F 20 Tf 9 50 Td(ab)Tj ET" },
+            std::string("/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica-") + style
+                + ">>>>>>")));
+        EXPECT_STREQ(ops->font_get_style(doc, ops->font_get_font(doc)), *style == 'B' ? "Bold" : "Italic");
+    }
+}
+
 TEST_F(MakeOfd, FindsWordsWithLigatures)
 {
     const std::string back = testFolder() + "/back.pdf";
@@ -466,6 +477,28 @@ TEST_F(MakeOfd, MakesPicturesOfGroupsNoLargerThanTheirClips)
         &height);
     EXPECT_NEAR(width, 48 * 25.4 / 72, 1);
     EXPECT_NEAR(height, 48 * 25.4 / 72, 1);
+}
+
+// Maps clip each country to the same circle anew, and never end these clips: a page became 400 MB, which
+// nobody could read.
+TEST_F(MakeOfd, WritesAClipOnceHoweverOftenItIsSet)
+{
+    std::string shape = "20 20 m ", drawing;
+    for (int i = 0; i < 120; ++i)
+        shape += std::to_string(20 + i % 60) + " " + std::to_string(20 + i / 2) + " l ";
+    for (int i = 0; i < 100; ++i)
+        drawing += shape + "W n 1 0 0 rg " + std::to_string(i) + " 20 50 50 re f ";
+    const std::string pdf = pdfFile({ drawing });
+    EXPECT_LT(difference(squares(pdf, 1), squares(convert(pdf), 1)), 16);
+    size_t written = 0;
+    const TestContext ctx;
+    fz_archive *package = fz_open_archive(ctx, target.c_str());
+    for (const char *part : { "Content.xml", "PageRes.xml" })
+        written += textOf(
+            ctx, fz_read_archive_entry(ctx, package, ("Doc_0/Pages/Page_0/" + std::string(part)).c_str()))
+                       .size();
+    fz_drop_archive(ctx, package);
+    EXPECT_LT(written, 3 * drawing.size());
 }
 
 // Screen makes what lies below lighter, and nothing lies below in a group of its own.

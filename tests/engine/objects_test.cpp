@@ -368,6 +368,29 @@ TEST_F(Objects, OfTextAreBoldByALineRoundTheirLetters)
     EXPECT_EQ(ops->object_get_weight(text), 400);
 }
 
+// Who types beside them writes letters that their font may lack.
+TEST_F(Objects, OfTextAreAsBoldAsTheirFont)
+{
+    const struct {
+        const char *font;
+        int weight;
+    } cases[] = { { "Song", 400 }, { "Song\" Bold=\"true", 700 }, { "TimesNewRomanPS-BoldMT", 700 },
+        { "SongCJK-Bold-VKana", 700 }, { "SongCJK-Regular-VKana", 400 } };
+    for (const auto &one : cases) {
+        PackageBuilder package;
+        package.commonData = "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
+        package.part("Doc_0/PublicRes.xml",
+            package.root("Res") + "<ofd:Fonts><ofd:Font ID=\"1\" FontName=\"" + one.font
+                + "\"/></ofd:Fonts></ofd:Res>");
+        open(package
+                 .page("<ofd:TextObject ID=\"11\" Boundary=\"10 10 50 20\" Font=\"1\" Size=\"7\">"
+                       "<ofd:TextCode X=\"0\" Y=\"7\">题</ofd:TextCode></ofd:TextObject>")
+                 .file("font.ofd"));
+        EXPECT_EQ(ops->object_get_weight(ops->object_first_child(ops->page_first_object(page))), one.weight)
+            << one.font;
+    }
+}
+
 // What hides a text is drawn after it, opaque, and as wide as it says.
 TEST_F(Objects, TellWhatOthersHideOfThem)
 {
@@ -379,6 +402,8 @@ TEST_F(Objects, TellWhatOthersHideOfThem)
     const std::string text = "<ofd:TextObject ID=\"1\" Boundary=\"20 20 9 9\" Font=\"1\" "
                              "Size=\"5\"><ofd:TextCode X=\"0\" "
                              "Y=\"5\">甲</ofd:TextCode></ofd:TextObject>",
+                      unseen = std::string(text).insert(text.find(" ID"), " Fill=\"false\""),
+                      picture = "<ofd:ImageObject ID=\"2\" Boundary=\"10 10 20 30\"/>",
                       nextLayer = "</ofd:Layer><ofd:Layer ID=\"99\" Type=\"Background\">", plain = "1 2 3\"";
     const struct {
         const char *what;
@@ -393,6 +418,8 @@ TEST_F(Objects, TellWhatOthersHideOfThem)
         { "pale", text + rectangle("2", " Alpha=\"99\"", plain), false },
         { "pale inside", text + rectangle("2", "", plain + " Alpha=\"99\""), false },
         { "the second of two", text + rectangle("2", "", plain) + rectangle("3", "", plain), true },
+        { "a stamp that is written on", picture + text, false },
+        { "a scanned page with its words", picture + unseen, true },
     };
     for (const auto &one : cases) {
         PackageBuilder package;

@@ -47,6 +47,8 @@ TEST(Whole, WhatADocumentLacksIsToldAndNotSealed)
     partOf(listed, "OFD.xml") = replaced(partOf(listed, "OFD.xml"), "</ofd:DocBody>",
         "<ofd:Signatures>Doc_0/Signs/Signatures.xml</ofd:Signatures></ofd:DocBody>");
     const std::string ofd = zipOf(parts), second = "Doc_0/Pages/Page_1/Content.xml";
+    PackageParts erased = parts;
+    partOf(erased, second).assign(600, '\0');
     const struct {
         const char *what, *name;
         std::string bytes, damage;
@@ -54,6 +56,7 @@ TEST(Whole, WhatADocumentLacksIsToldAndNotSealed)
     } cases[] = {
         { "a whole package", "a.ofd", ofd, "", true },
         { "a page with a wrong sum", "a.ofd", withWrongSum(ofd, second), "第 2 页已损坏", false },
+        { "a page of zeros", "a.ofd", withWrongSum(zipOf(erased), second), "第 2 页已损坏", false },
         { "a page too few", "a.ofd", zipOf(without(parts, second)), "第 2 页缺失", false },
         { "no directory", "a.ofd", ofd.substr(0, ofd.find("PK\1\2")), "文件末尾缺失，最后的内容可能已丢失",
             false },

@@ -107,6 +107,7 @@ TEST_F(Xml, RefusesPartsWhoseTreeWouldFillTheMemory)
     };
     EXPECT_FALSE(isRead("<a/>", 50));
     EXPECT_TRUE(isRead("<a Value=\"" + std::string(200, '1') + "\"/>", 15)) << "a large drawing";
+    EXPECT_TRUE(isRead("<a>" + std::string(11 << 20, '1') + "</a>", 15)) << "all of it one path";
 }
 
 TEST_F(Xml, AttributesAreReplacedInAnyCaseAndReadExactly)

@@ -1,6 +1,7 @@
 #include "engine/fitz/errors.h"
 #include "engine/fitz/zip_reader.h"
 #include "engine/fitz/zip_writer.h"
+#include "engine/mupdf/wrong_sums.h"
 #include "tests/engine/package_builder.h"
 
 #include <gtest/gtest.h>
@@ -64,6 +65,21 @@ struct RawZip {
         return file + directory + end + comment;
     }
 };
+
+std::string pack(const std::string &content, int ending)
+{
+    std::string packed(content.size() + 99, '\0');
+    z_stream deflater = {};
+    deflateInit2(&deflater, 9, Z_DEFLATED, -MAX_WBITS, 8, Z_DEFAULT_STRATEGY);
+    deflater.next_in = reinterpret_cast<Bytef *>(const_cast<char *>(content.data()));
+    deflater.avail_in = uInt(content.size());
+    deflater.next_out = reinterpret_cast<Bytef *>(packed.data());
+    deflater.avail_out = uInt(packed.size());
+    deflate(&deflater, ending);
+    packed.resize(deflater.total_out);
+    deflateEnd(&deflater);
+    return packed;
+}
 
 class ZipReader : public testing::Test {
 protected:
@@ -167,16 +183,7 @@ TEST_F(ZipReader, PiecesAreRefusedWhereTheWholeIs)
     } cases[] = { { Z_FINISH, 300000, true }, { Z_SYNC_FLUSH, 300000, false },
         { Z_FINISH, 0x70000000, false } };
     for (const auto &[ending, size, good] : cases) {
-        std::string packed(content.size(), '\0');
-        z_stream deflater = {};
-        ASSERT_EQ(deflateInit2(&deflater, 9, Z_DEFLATED, -MAX_WBITS, 8, Z_DEFAULT_STRATEGY), Z_OK);
-        deflater.next_in = reinterpret_cast<Bytef *>(const_cast<char *>(content.data()));
-        deflater.avail_in = uInt(content.size());
-        deflater.next_out = reinterpret_cast<Bytef *>(packed.data());
-        deflater.avail_out = uInt(packed.size());
-        deflate(&deflater, ending);
-        packed.resize(deflater.total_out);
-        deflateEnd(&deflater);
+        const std::string packed = pack(content, ending);
         RawZip zip;
         zip.entries = { { "part", packed, 0, 8, size } };
         const std::string bytes = zip.bytes();
@@ -195,6 +202,41 @@ TEST_F(ZipReader, PiecesAreRefusedWhereTheWholeIs)
         EXPECT_EQ(read(archive, "part"), good ? content : "error");
         fz_drop_archive(ctx, archive);
     }
+}
+
+// Packed and unpacked, as many bytes as one piece has: nothing is missing where zlib has no more to give.
+TEST_F(ZipReader, APieceMayEndWhereItsBytesDo)
+{
+    const size_t piece = 1 << 18, block = 65535, head = 5;
+    std::string packed, part;
+    do {
+        part += 'a';
+        packed = pack(part, Z_FULL_FLUSH);
+    } while (part.size() != packed.size() + 4 * head);
+    for (int i = 0; i < 5; ++i) {
+        packed += char(i == 4);
+        put(&packed, block, 2);
+        put(&packed, ~block, 2);
+        packed += std::string(block, 'b');
+        part += std::string(block, 'b');
+    }
+    ASSERT_GT(packed.size(), piece);
+    RawZip zip;
+    zip.entries = { { "part", packed, 0, 8, uint32_t(part.size()) } };
+    const std::string bytes = zip.bytes();
+    fz_archive *archive = open(bytes);
+    ASSERT_NE(archive, nullptr) << message;
+    std::string read;
+    kw_take_wrong_sum();
+    ofd_stream_zip_entry(
+        ctx, archive, ofd_find_archive_entry(archive, "part"),
+        [](void *to, const unsigned char *bytes, size_t length) {
+            static_cast<std::string *>(to)->append(reinterpret_cast<const char *>(bytes), length);
+        },
+        &read);
+    EXPECT_EQ(read, part);
+    EXPECT_FALSE(kw_take_wrong_sum());
+    fz_drop_archive(ctx, archive);
 }
 
 TEST_F(ZipReader, TakesUpPartsAsTheyArrive)

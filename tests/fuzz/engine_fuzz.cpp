@@ -3,8 +3,9 @@
 //     export ASAN_OPTIONS=allocator_may_return_null=1
 //     fuzz_engine -max_len=20000 -rss_limit_mb=4096 -timeout=20 some-folder
 //
-// The first byte of an input says which part of a package the others are, or that they are a whole file. What
-// it finds becomes a test.
+// The first byte of an input says which part of a package the others are, or that they are a whole file (a
+// line feed), and from 128 on that the document is changed and written, too. Parts of whole packages change
+// best when they are not packed and state no sum. What it finds becomes a test.
 #include "tests/engine/package_builder.h"
 
 #include "engine/table/handles.h"
@@ -32,7 +33,7 @@ std::string document(uint8_t kind, const std::string &input)
     static const char *const parts[] = { "Doc_0/Pages/Page_0/Content.xml", "Doc_0/PublicRes.xml",
         "Doc_0/Document.xml", "OFD.xml", "Doc_0/Annots/Page_0.xml", "Doc_0/Res/picture",
         "Doc_0/Signatures.xml", "Doc_0/Signature.xml", "Doc_0/Seal.esl" };
-    const size_t which = kind % (std::size(parts) + 2);
+    const size_t which = kind % 128 % (std::size(parts) + 2);
     PackageBuilder package;
     package.commonData = "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
     package.documentTail = "<ofd:Annotations>Annots/Annotations.xml</ofd:Annotations>";
@@ -99,6 +100,25 @@ void use(kwpw_ops *ops, kwpw_document *doc)
     ops->free(bytes);
 }
 
+// What scripts and windows ask besides.
+void change(kwpw_ops *ops, kwpw_document *doc)
+{
+    for (kwpw_outline *item = ops->outline_first(doc); item; item = ops->outline_next(item))
+        ops->document_release_actions(ops->outline_get_actions(doc, item));
+    for (const char *format : { "pdf", "ofd", "txt" }) {
+        void *bytes = nullptr;
+        int length = 0;
+        ops->document_convert_to_buffer(doc, &bytes, &length, format, 1, "1-2", 0);
+        ops->free(bytes);
+    }
+    ops->get_signing_refusal(doc);
+    ops->copy_pages_to(doc, "1", 1);
+    ops->delete_page(doc, 2);
+    void *bytes = nullptr;
+    ops->document_url_get_content(doc, &bytes);
+    ops->free(bytes);
+}
+
 } // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t length)
@@ -111,8 +131,11 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t length)
     kwpw_document *doc = nullptr;
     ops->document_url_new(&doc);
     ops->document_url_append(doc, file.data(), int(file.size()));
-    if (ops->document_url_download_finished(doc) == KWPW_OK)
+    if (ops->document_url_download_finished(doc) == KWPW_OK) {
         use(ops, doc);
+        if (data[0] >= 128)
+            change(ops, doc);
+    }
     ops->close_document(doc);
     return 0;
 }

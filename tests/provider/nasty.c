@@ -1,6 +1,7 @@
 /* The seal provider in $KW_REAL_PROVIDER, which does as told by the file $KW_NASTY: "OES_Sign hang" lets this
-   entry hang for as long as that stands there, "ask" start a program and wait for it, "fail" lets it fail,
-   "slow" answer after a second, and "nonsense" answer lengths that cannot be. */
+   entry hang for as long as that stands there ($KW_NASTY.hangs exists meanwhile), "ask" start a program and
+   wait for it, "fail" lets it fail, "slow" answer after a second, and "nonsense" answer lengths that cannot
+   be. */
 #include <dlfcn.h>
 #include <spawn.h>
 #include <stdio.h>
@@ -33,8 +34,12 @@ static int behave(const char *entry)
     if (is_told(entry, "slow"))
         sleep(1);
     if (is_told(entry, "hang")) {
+        char mark[4096];
+        snprintf(mark, sizeof mark, "%s.hangs", getenv("KW_NASTY"));
+        fclose(fopen(mark, "w"));
         while (is_told(entry, "hang"))
             usleep(20000);
+        remove(mark);
         return FAIL;
     }
     if (is_told(entry, "ask")) {

@@ -1,4 +1,6 @@
 // Hosts seal and check documents.
+#include <memory>
+
 #include <QBuffer>
 #include <QDir>
 #include <QImage>
@@ -221,6 +223,15 @@ TEST_F(HostSeals, StayChosenByTheirIdentifier)
     dialog.accept();
     EXPECT_EQ(settings.value("DefSysCfg/sign/SelIndex/id").toString(), "1002");
     settings.remove("DefSysCfg/sign/SelIndex");
+}
+
+// It is told that there are no seals, or a provider hangs, while its window goes.
+TEST_F(HostSeals, AreOfferedByADialogThatOutlivesItsWindow)
+{
+    auto window = std::make_unique<QWidget>();
+    KWSignatureDlg dialog(false, true, true, window.get());
+    window.reset();
+    EXPECT_FALSE(dialog.parentWidget());
 }
 
 TEST_F(HostSeals, TakeThePinAtOnceAfterAClickOnASeal)

@@ -7,6 +7,7 @@
 
 #include <QGraphicsView>
 #include <QInputMethodEvent>
+#include <QLineEdit>
 
 #include "base/KWWaiting.h"
 #include "document/IKWDocAnnotManager.h"
@@ -14,6 +15,7 @@
 #include "tests/reader/document_window.h"
 #include "tests/ui/longest_event.h"
 #include "ui/print/KWAbstractPrintDialog.h"
+#include "ui/view/KWFindDialog.h"
 #include "ui/view/PageByPage.h"
 #include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWBusyMark.h"
@@ -38,20 +40,28 @@ protected:
                 return view;
         return nullptr;
     }
-    IKWFixedChildFrame *typing() // "!" behind the first line
+    IKWFixedChildFrame *typing(bool isFullScreen = false) // "!" behind the first line
     {
         IKWFixedChildFrame *frame = openPages(1);
         click(frame, "ribb_edit_edittxt");
+        if (isFullScreen) {
+            frame->getView()->switchFullScreenRead();
+            QApplication::setActiveWindow(frame->getView());
+        }
         const QPointF letter = frame->getDoc()->textManager()->getText(1).first().rect.center();
         QTest::mouseDClick(frame->getView()->viewport(), Qt::LeftButton, {},
             frame->getView()->pagePointToViewport(1, letter).toPoint());
         EXPECT_TRUE(editor(frame));
         QTest::keyClick(QApplication::focusWidget(), Qt::Key_End);
-        press('!');
+        QTest::keyClick(QApplication::focusWidget(), '!');
         return frame;
     }
     // As the keyboard does: to who has the keys now.
     void press(char letter) { QTest::keyClick(window->windowHandle(), letter); }
+    void press(Qt::Key key, Qt::KeyboardModifiers with = {})
+    {
+        QTest::keyClick(window->windowHandle(), key, with);
+    }
     std::string offered(IKWFixedChildFrame *frame)
     {
         QStringList ids;
@@ -115,26 +125,110 @@ TEST_F(SlowDrive, KeepsWhatIsTypedWhileItSaves)
 // His input method composes only where the window says that somebody writes.
 TEST_F(SlowDrive, KeepsWhatIsComposedWhileItSaves)
 {
+    for (bool isFullScreen : { false, true }) {
+        IKWFixedChildFrame *frame = typing(isFullScreen);
+        QString composed;
+        QTimer steps;
+        QObject::connect(&steps, &QTimer::timeout, frame, [&] {
+            QObject *const writer = QGuiApplication::focusObject();
+            QInputMethodQueryEvent asks(Qt::ImEnabled);
+            QCoreApplication::sendEvent(writer, &asks);
+            ASSERT_TRUE(asks.value(Qt::ImEnabled).toBool()) << isFullScreen;
+            composed += QChar(0x4e00 + composed.size());
+            QInputMethodEvent commits;
+            commits.setCommitString(composed.right(1));
+            QCoreApplication::sendEvent(writer, &commits);
+        });
+        steps.start(50);
+        EXPECT_TRUE(saveWhile(frame, [] {}));
+        steps.stop();
+        QTest::qWait(50);
+        frame->getView()->finishAnnotDrawing();
+        EXPECT_GT(composed.size(), 4);
+        EXPECT_EQ(text(frame), "page 1!" + composed);
+        frame->getDoc()->changeDocStatus(false);
+        frame->closeTab();
+    }
+}
+
+// What follows a shortcut is for what it opens, and answers nothing there.
+TEST_F(SlowDrive, KeepsShortcutsWhileItSaves)
+{
     IKWFixedChildFrame *frame = typing();
-    QString composed;
-    QTimer steps;
-    QObject::connect(&steps, &QTimer::timeout, frame, [&] {
-        QObject *const writer = QGuiApplication::focusObject();
-        QInputMethodQueryEvent asks(Qt::ImEnabled);
-        QCoreApplication::sendEvent(writer, &asks);
-        ASSERT_TRUE(asks.value(Qt::ImEnabled).toBool());
-        composed += QChar(0x4e00 + composed.size());
-        QInputMethodEvent commits;
-        commits.setCommitString(composed.right(1));
-        QCoreApplication::sendEvent(writer, &commits);
+    const auto saveThenType = [&](Qt::Key key) {
+        int step = 0;
+        EXPECT_TRUE(saveWhile(frame, [&] {
+            if (++step == 1)
+                press('a');
+            else if (step == 2)
+                press(key, Qt::ControlModifier);
+            else if (step == 3)
+                press('b');
+            else if (step == 4)
+                press(Qt::Key_Return);
+        }));
+        EXPECT_GE(step, 4);
+    };
+    saveThenType(Qt::Key_F);
+    KWFindDialog *const finds = KWFindDialog::of(window.get());
+    EXPECT_TRUE(QTest::qWaitFor(
+        [=] { return finds->isVisible() && !finds->findChild<QLineEdit *>()->text().isEmpty(); }));
+    EXPECT_EQ(finds->findChild<QLineEdit *>()->text(), "b");
+    finds->close();
+
+    ASSERT_TRUE(editor(frame));
+    editor(frame)->setFocus();
+    bool asked = false;
+    QTimer answers;
+    QObject::connect(&answers, &QTimer::timeout, [&] {
+        auto *prints = qobject_cast<KWAbstractPrintDialog *>(QApplication::activeModalWidget());
+        if (!prints)
+            return;
+        if (std::exchange(asked, true))
+            prints->reject();
     });
-    steps.start(50);
-    EXPECT_TRUE(saveWhile(frame, [] {}));
-    steps.stop();
+    answers.start(500);
+    saveThenType(Qt::Key_P);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return asked && !QApplication::activeModalWidget(); }));
+    QTest::qWait(300);
+    frame->getView()->finishAnnotDrawing();
+    EXPECT_EQ(text(frame), "page 1!aa");
+    frame->getDoc()->changeDocStatus(false);
+}
+
+// He has begun to save the second one later, and that takes longer.
+TEST_F(SlowDrive, UncoversATabWhenItsOwnWorkHasEnded)
+{
+    IKWFixedChildFrame *other = openPages(1, "b.ofd");
+    other->getDoc()->changeDocStatus(true);
+    IKWFixedChildFrame *frame = typing();
+    const auto isCovered = [](IKWFixedChildFrame *tab) { return tab->findChild<KWBusyMark *>() != nullptr; };
+    bool isUncovered = false;
+    int step = 0;
+    EXPECT_TRUE(saveWhile(frame, [&] {
+        if (++step != 1)
+            return;
+        press('a');
+        press(Qt::Key_Tab, Qt::ControlModifier);
+        EXPECT_FALSE(frame->isVisible()) << "he goes on there";
+        driveTakes = 1200;
+        QTimer types;
+        QObject::connect(&types, &QTimer::timeout, frame, [&] {
+            if (isUncovered || isCovered(frame) || !isCovered(other))
+                return;
+            isUncovered = true;
+            window->nextTab(true);
+            EXPECT_TRUE(frame->isVisible());
+            press('b');
+        });
+        types.start(50);
+        EXPECT_TRUE(other->save());
+    }));
+    EXPECT_TRUE(isUncovered);
+    press('c');
     QTest::qWait(50);
     frame->getView()->finishAnnotDrawing();
-    EXPECT_GT(composed.size(), 4);
-    EXPECT_EQ(text(frame), "page 1!" + composed);
+    EXPECT_EQ(text(frame), "page 1!abc");
     frame->getDoc()->changeDocStatus(false);
 }
 
@@ -146,7 +240,7 @@ TEST_F(SlowDrive, SavesAgainWhatIsTypedMeanwhile)
         if (++step == 1)
             press('a');
         else if (step == 2)
-            QTest::keyClick(window->windowHandle(), Qt::Key_S, Qt::ControlModifier);
+            press(Qt::Key_S, Qt::ControlModifier);
     }));
     QTest::qWait(50); // the letter comes
     EXPECT_TRUE(QTest::qWaitFor([=] { return !frame->getDoc()->isModified() && editor(frame); }));
@@ -167,6 +261,25 @@ TEST_F(SlowDrive, KeepsNoKeysOfAnotherWindow)
     EXPECT_TRUE(saveWhile(frame, [&] { QTest::keyClick(&other, Qt::Key_Delete); }));
     QTest::qWait(50);
     EXPECT_EQ(annots(frame), 1);
+}
+
+// It clicks where the pointer is by then, be it with a seal.
+TEST_F(SlowDrive, KeepsNoEnterForThePages)
+{
+    IKWFixedChildFrame *frame = openPages(1);
+    auto *view = static_cast<KWDocViewScene *>(frame->getView());
+    style.type = AnnotRectangle;
+    frame->getDoc()->annotManager()->setAnnotStyle(&style);
+    view->setMouseMode(AnnotTool);
+    view->setFocus();
+    frame->getDoc()->changeDocStatus(true);
+    EXPECT_TRUE(saveWhile(frame, [&] { press(Qt::Key_Return); }));
+    QTest::qWait(50);
+    EXPECT_FALSE(view->isDragging());
+    press(Qt::Key_Return);
+    EXPECT_TRUE(view->isDragging());
+    press(Qt::Key_Escape);
+    frame->getDoc()->changeDocStatus(false);
 }
 
 TEST_F(SlowDrive, KeepsInkThatDriesMeanwhile)

@@ -15,6 +15,7 @@ import hashlib
 import multiprocessing
 import os
 import random
+import shutil
 import subprocess
 import sys
 import tempfile
@@ -77,6 +78,9 @@ def try_document(job):
     lines = ''
     with tempfile.TemporaryDirectory() as folder:
         copy = os.path.join(folder, 'damaged' + os.path.splitext(name)[1])
+        shutil.copyfile(name, copy)
+        if options.seal and not takes_seal(options, copy):
+            return f'{name}: takes no seal, though nobody has damaged it\n', found
         for what, content in damaged(data, options.times, random.Random(name)):
             with open(copy, 'wb') as file:
                 file.write(content)

@@ -3,12 +3,17 @@
 // is another, a typed text is gone, or the window stood still; a crash ends the run, and `-from N` goes on
 // behind it.
 //
-//     window-sweep [-from N] [-only TEXT] [-part 0/4] a.ofd|a.pdf|a.png
+//     window-sweep [-from N] [-only TEXT] [-part 0/4] [-finger SOCKET] a.ofd|a.pdf|a.png
 //
 // It presses keys and buttons with xdotool, so it needs a screen of its own with a window manager, and a HOME
 // of its own: Xvfb :9 & DISPLAY=:9 openbox & DISPLAY=:9 HOME=/tmp/home window-sweep a.ofd
+//
+// Xvfb has no finger: Qt is told what it would hear of one. Xorg has, with the video driver "dummy" and a
+// device of the driver "inputtest" (Option "DeviceType" "Touch"), whose "SocketPath" is the socket.
 #include <dlfcn.h>
 #include <fcntl.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -22,6 +27,7 @@
 #include <QElapsedTimer>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QScreen>
 #include <QStandardPaths>
 #include <QTest>
 #include <QTreeView>
@@ -74,9 +80,59 @@ extern "C" __attribute__((visibility("default"))) int rename(const char *from, c
     return move(from, to);
 }
 
-// ---- the user ----
+// ---- the finger ----
 
 namespace {
+
+class Finger {
+public:
+    explicit Finger(const QString &socketPath)
+    {
+        sockaddr_un address = {};
+        address.sun_family = AF_UNIX;
+        qstrncpy(address.sun_path, qPrintable(socketPath), sizeof address.sun_path);
+        m_socket = socketPath.isEmpty() ? -1 : socket(AF_UNIX, SOCK_STREAM, 0);
+        if (m_socket < 0)
+            return;
+        const struct {
+            uint32_t length = 12, version = 0;
+            uint16_t major = 1, minor = 1;
+        } hello;
+        char answer[12];
+        if (connect(m_socket, reinterpret_cast<sockaddr *>(&address), sizeof address) != 0
+            || write(m_socket, &hello, sizeof hello) != sizeof hello
+            || read(m_socket, answer, sizeof answer) != sizeof answer) {
+            perror(qPrintable(socketPath));
+            exit(1);
+        }
+    }
+    bool isReal() const { return m_socket >= 0; }
+    void touch(Qt::TouchPointState state, QPoint place)
+    {
+        const int began = 18, moved = 19, ended = 20; // as XInput counts them
+        struct {
+            uint32_t length = 1056, touch = 6;
+            uint32_t id = 0, phase = 0;
+            uint32_t hasRaw = 0;
+            uint8_t given[8] = { 3 }; // the first two values
+            double values[64] = {}, raw[64] = {};
+        } event;
+        static_assert(sizeof event == 1056, "the driver's own");
+        const QSize screen = QGuiApplication::primaryScreen()->size();
+        event.id = m_id += state == Qt::TouchPointPressed;
+        event.phase = state == Qt::TouchPointPressed ? began : state == Qt::TouchPointMoved ? moved : ended;
+        event.values[0] = (place.x() + 0.5) * 65536 / screen.width();
+        event.values[1] = (place.y() + 0.5) * 65536 / screen.height();
+        if (write(m_socket, &event, sizeof event) != sizeof event)
+            perror("finger");
+    }
+
+private:
+    int m_socket = -1;
+    uint32_t m_id = 0;
+};
+
+// ---- the user ----
 
 struct State {
     QByteArray text;
@@ -103,14 +159,16 @@ struct State {
 
 class User {
 public:
-    User(IKWMainWindow *window, const QString &path, int from, const QString &only, const QString &part)
+    User(IKWMainWindow *window, const QString &path, int from, const QString &only, const QString &part,
+        const QString &finger)
         : m_window(window)
         , m_source(path)
         , m_from(from)
         , m_only(only)
         , m_part(part.section('/', 0, 0).toInt())
         , m_of(qMax(1, part.section('/', 1).toInt()))
-        , m_touch(QTest::createTouchDevice())
+        , m_finger(finger)
+        , m_touch(m_finger.isReal() ? nullptr : QTest::createTouchDevice())
     {
     }
 
@@ -210,26 +268,33 @@ private:
                 .arg(by.x() / 2)
                 .arg(by.y() / 2));
     }
-    // The screen's server has no finger: Qt is told what it would hear of one.
-    void touch(const std::function<void(QTest::QTouchEventSequence *, QWidget *, QPoint)> &step, QPoint place)
+    void touch(Qt::TouchPointState state, QPoint place)
     {
-        start([=] {
-            QWidget *modal = QApplication::activeModalWidget();
-            QWidget *widget = modal ? modal : m_view ? m_view->viewport() : nullptr;
-            if (!widget || !widget->isVisible())
-                return;
-            QTest::QTouchEventSequence sequence = QTest::touchEvent(widget, m_touch, false);
-            step(&sequence, widget, widget->mapFromGlobal(place));
-            sequence.commit(false);
-        });
+        if (m_finger.isReal())
+            m_finger.touch(state, place);
+        else
+            start([=] { pretend(state, place); });
         usleep(15000);
+    }
+    void pretend(Qt::TouchPointState state, QPoint place)
+    {
+        QWidget *modal = QApplication::activeModalWidget();
+        QWidget *on = modal ? modal : m_view ? m_view->viewport() : nullptr;
+        if (!on || !on->isVisible())
+            return;
+        place = on->mapFromGlobal(place);
+        QTest::QTouchEventSequence touch = QTest::touchEvent(on, m_touch, false);
+        state == Qt::TouchPointPressed     ? touch.press(0, place, on)
+            : state == Qt::TouchPointMoved ? touch.move(0, place, on)
+                                           : touch.release(0, place, on);
+        touch.commit(false);
     }
     void swipe(QPoint from, QPoint by)
     {
-        touch([](auto *touch, QWidget *on, QPoint at) { touch->press(0, at, on); }, from);
+        touch(Qt::TouchPointPressed, from);
         for (int step = 1; step <= 5; ++step)
-            touch([](auto *touch, QWidget *on, QPoint at) { touch->move(0, at, on); }, from + by * step / 5);
-        touch([](auto *touch, QWidget *on, QPoint at) { touch->release(0, at, on); }, from + by);
+            touch(Qt::TouchPointMoved, from + by * step / 5);
+        touch(Qt::TouchPointReleased, from + by);
     }
 
     QVector<QPair<QString, Act>> events()
@@ -244,6 +309,7 @@ private:
         all.append({ "drag", [this] { drag(onPage(-60, 80), QPoint(100, 60)); } });
         all.append({ "wheel", [this] { click(onPage(0, 0), 5, 3); } });
         all.append({ "swipe", [this] { swipe(onPage(-60, 80), QPoint(20, -200)); } });
+        all.append({ "tap", [this] { swipe(onPage(-60, 80), QPoint()); } });
         all.append({ "Escape, then a click", [this] {
                         xdo("key Escape");
                         wait(50);
@@ -298,7 +364,8 @@ private:
         QPoint place;
         atWindow([&] {
             const int page = m_view->firstVisiblePage();
-            for (const stTextChar &letter : document()->textManager()->getText(page)) {
+            IKWDocTextManager *texts = document()->textManager(); // a picture has none
+            for (const stTextChar &letter : texts ? texts->getText(page) : stTextChars()) {
                 place = m_view->pagePointToViewport(page, letter.rect.center()).toPoint();
                 if (letter.code > 32 && m_view->viewport()->rect().contains(place))
                     break;
@@ -452,8 +519,12 @@ private:
                 if (!open)
                     open = QApplication::activeModalWidget();
                 isOpen = open;
-                if (auto *dialog = qobject_cast<QDialog *>(open))
-                    dialog->reject();
+                // It may ask whether to stop what it does.
+                auto *yes = open && i > 20 ? open->findChild<QPushButton *>("YesBtn") : nullptr;
+                if (yes)
+                    QMetaObject::invokeMethod(yes, &QPushButton::click, Qt::QueuedConnection);
+                else if (auto *dialog = qobject_cast<QDialog *>(open))
+                    QMetaObject::invokeMethod(dialog, &QDialog::reject, Qt::QueuedConnection);
                 else if (open)
                     open->close();
             });
@@ -534,6 +605,7 @@ private:
     const int m_from;
     const QString m_only;
     const int m_part, m_of;
+    Finger m_finger;
     QTouchDevice *const m_touch;
     QPointer<IKWChildFrame> m_frame;
     QPointer<KWDocViewScene> m_view;
@@ -556,7 +628,7 @@ int main(int argc, char **argv)
         return value;
     };
     const int from = option("-from").toInt();
-    const QString only = option("-only"), part = option("-part");
+    const QString only = option("-only"), part = option("-part"), finger = option("-finger");
     if (given.isEmpty() || KWMainFrame_Init("default") != 0)
         return 1;
     prepareWindows();
@@ -566,7 +638,7 @@ int main(int argc, char **argv)
     IKWMainWindow *window = nullptr;
     KWMainFrame_CreateMainWindow(nullptr, false, nullptr, &window);
     window->show();
-    User user(window, given.first(), from, only, part);
+    User user(window, given.first(), from, only, part, finger);
     std::thread driver([&] {
         user.run();
         QDir(folder).removeRecursively();

@@ -818,6 +818,69 @@ TEST(EditText, LinesOfEachScriptLookTheSameBesideWhatIsTyped)
     }
 }
 
+TEST(EditText, ANumberStaysApartFromTheArabicWordBehindIt)
+{
+    EditedView view(
+        ofdOfObjects("<ofd:TextObject ID=\"3\" Boundary=\"60 20 60 8\" Font=\"2\" Size=\"5\">"
+                     "<ofd:TextCode X=\"20\" Y=\"5\">\u200f٢٩ تشرين</ofd:TextCode></ofd:TextObject>"));
+    const auto room = [&] {
+        double number = 0, word = 0;
+        for (const stTextChar &letter : view.characters()) {
+            number = letter.code == u'٢' ? letter.rect.left() : number;
+            word = letter.code == u'ت' ? letter.rect.right() : word;
+        }
+        return number - word;
+    };
+    const double before = room();
+    view.open(view.pageText().indexOf(QChar(u'ش')));
+    view.typeAtEnd(" ئا");
+    view.finishAnnotDrawing();
+    EXPECT_GT(before, 2);
+    EXPECT_NEAR(room(), before, 1);
+}
+
+// Browsers draw each vowel by itself, a little higher or lower than the letters.
+TEST(EditText, ArabicWordsStayWholeInWhateverPiecesTheyWereDrawn)
+{
+    const auto piece = [](const char *id, const char *place, const char *letters) {
+        return QByteArray("<ofd:TextObject ID=\"") + id + "\" Boundary=\"" + place
+            + " 12 9\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"5\">" + letters
+            + "</ofd:TextCode></ofd:TextObject>";
+    };
+    EditedView view(
+        ofdOfObjects(piece("3", "58.5 20", "ا") + piece("4", "60 19.6", "ً") + piece("5", "60 20", "دولار")));
+    for (int i = 0; i < 3; ++i) {
+        view.open();
+        ASSERT_TRUE(view.text->edit());
+        view.typeAtEnd("x");
+        QTest::keyClick(view.text->edit(), Qt::Key_Backspace);
+        view.finishAnnotDrawing();
+        EXPECT_EQ(view.pageText().toStdString(), "دولارًا");
+        EXPECT_EQ(view.doc->objectManager()->textObjects(1, 0).size(), 1);
+    }
+}
+
+// Where all others on the page are held as they look.
+TEST(EditText, BracketsInArabicStayWhatTheyAreHoweverOftenTheyAreEdited)
+{
+    QByteArray lines;
+    for (int line = 0; line < 3; ++line) // from left to right, as typesetters write them
+        lines += "<ofd:TextObject ID=\"" + QByteArray::number(3 + line) + "\" Boundary=\"40 "
+            + QByteArray::number(20 + 9 * line)
+            + " 60 8\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"2 3 3 3 3\">(درك)م"
+              "</ofd:TextCode></ofd:TextObject>";
+    EditedView view(ofdOfObjects(lines));
+    const QString before = view.pageText();
+    for (int i = 0; i < 3; ++i) {
+        view.open();
+        ASSERT_TRUE(view.text->edit());
+        view.typeAtEnd("x");
+        QTest::keyClick(view.text->edit(), Qt::Key_Backspace);
+        view.finishAnnotDrawing();
+        EXPECT_EQ(view.pageText().toStdString(), before.toStdString());
+    }
+}
+
 // Which way a line in two scripts is read, its looks don't say.
 TEST(EditText, LinesGoOnInTheDirectionInWhichTheyBegan)
 {
@@ -1004,6 +1067,48 @@ TEST(EditText, LongerTextStaysBetweenThoseBesideIt)
     }
 }
 
+// First its blanks get narrower, then it goes on below, whatever stands there.
+TEST(EditText, ALineOfAParagraphLeavesTheNextColumnAlone)
+{
+    const auto text = [](const char *id, const char *place, const char *letters) {
+        return QByteArray("<ofd:TextObject ID=\"") + id + "\" Boundary=\"" + place
+            + " 9 7\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"5\">" + letters
+            + "</ofd:TextCode></ofd:TextObject>";
+    };
+    const struct {
+        const char *words[3], *typed;
+        bool fits;
+    } cases[] = {
+        { { "ab ", "cd ", "ef" }, "gh", true },
+        { { "رەنا", "بار ", "سالام " }, "لا", true },
+        { { "ab ", "cd ", "ef" }, "gh ijkl mnop qrst uvwx", false },
+    };
+    for (const auto &made : cases) {
+        EditedView view(ofdOfObjects(text("3", "40 20", made.words[0]) + text("4", "53 20", made.words[1])
+            + text("5", "66 20", made.words[2]) + text("6", "40 27", "甲乙丙丁戊己庚")
+            + text("7", "80 20", "226") + text("8", "80 27", "226")
+            + "<ofd:PathObject ID=\"9\" Boundary=\"39 10 0.2 60\" Stroke=\"true\"><ofd:AbbreviatedData>M 0 0 "
+              "L 0 60"
+              "</ofd:AbbreviatedData></ofd:PathObject>"));
+        const auto column = [&] {
+            QRectF all;
+            for (const stTextChar &letter : view.characters())
+                if (letter.code > ' ' && letter.code != '2' && letter.code != '6')
+                    all |= letter.rect;
+            return all;
+        };
+        const QRectF before = column();
+        view.open();
+        ASSERT_TRUE(view.text->edit());
+        QCoreApplication::processEvents(); // it spaces its letters later
+        view.typeAtEnd(made.typed);
+        view.finishAnnotDrawing();
+        EXPECT_GT(column().left(), before.left() - 3) << made.typed;
+        EXPECT_LT(column().right(), 80 * 96 / 25.4) << made.typed;
+        EXPECT_EQ(column().bottom() < before.bottom() + 3, made.fits) << made.typed;
+    }
+}
+
 // In one line with it, a number would go to the other side of an Arabic word.
 TEST(EditText, CellsOfTwoScriptsStayInTheirOrder)
 {
@@ -1153,6 +1258,43 @@ TEST(EditText, LettersThatTheDocumentsFontLacksComeFromAnother)
         for (const stTextObjectInfo &run : objects->textObjects(1, object.index))
             texts << run.text;
     EXPECT_EQ(texts, QStringList({ "abc", "x", "b", "字" }));
+}
+
+// The words of a scanned page show nothing. What was added beside them is edited by itself.
+TEST(EditText, WhatIsTypedIsSeen)
+{
+    const auto text = [](const char *id, const char *place, const char *letters) {
+        return QByteArray("<ofd:TextObject ID=\"") + id + "\" Boundary=\"" + place
+            + "\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"5 5\">" + letters
+            + "</ofd:TextCode></ofd:TextObject>";
+    };
+    EditedView view(
+        ofdOfObjects(text("3", "20 20 15 8\" Fill=\"false", "甲乙丙") + text("4", "36 20 15 8", "丁戊己")));
+    view.open();
+    ASSERT_TRUE(view.text->edit());
+    EXPECT_EQ(view.text->edit()->document()->toPlainText(), "甲乙丙");
+    view.typeAtEnd("。");
+    view.finishAnnotDrawing();
+    EXPECT_EQ(view.pageText(), "甲乙丙。丁戊己");
+    EXPECT_EQ(view.doc->objectManager()->textObjects(1, 0).value(0).color, QColor(Qt::black));
+}
+
+// As many programs write the words behind a bold one, in objects as large as the page.
+TEST(EditText, BlanksBeforeWordsStayThere)
+{
+    const auto text = [](const char *id, const char *place, const char *letters) {
+        return QByteArray("<ofd:TextObject ID=\"") + id
+            + "\" Boundary=\"0 0 210 297\" Font=\"2\" Size=\"5\"><ofd:TextCode Y=\"25\" X=\"" + place
+            + "\" DeltaX=\"1.5 2.5 2.5\">" + letters + "</ofd:TextCode></ofd:TextObject>";
+    };
+    for (const QByteArray &words :
+        { text("4", "24", " per"), text("4", "44", " ") + text("5", "45.5", "per") }) {
+        EditedView view(ofdOfObjects(text("3", "20", "28") + words));
+        view.open(3);
+        view.typeAtEnd("s");
+        view.finishAnnotDrawing();
+        EXPECT_EQ(view.pageText(), "28 pers");
+    }
 }
 
 TEST(EditText, AsksBeforeItBreaksSignaturesAndKeepsToTheRights)

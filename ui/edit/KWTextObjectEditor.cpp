@@ -37,15 +37,15 @@ QTextCharFormat KWTextObjectEditor::formatOf(const stTextObjectInfo &looks)
         return run.objectId == looks.objectId && isSameFont(run.font, looks.font);
     });
     shown.objectId = source == m_runs.cend() ? 0 : looks.objectId;
+    shown.text = source == m_runs.cend() ? m_text : source->text;
     shown.objectId = m_newIds.value(shown.objectId, shown.objectId);
-    shown.text = m_text;
     const QString key = QStringLiteral("%1 %2%3 %4")
                             .arg(shown.objectId)
                             .arg(looks.font.bold())
                             .arg(looks.font.italic())
                             .arg(looks.font.family());
     if (!m_families.contains(key))
-        m_families[key] = scene()->objects()->shownFamilies(m_page, shown);
+        m_families[key] = scene()->objects()->shownFamilies(m_page, shown, m_text);
 
     QTextCharFormat format;
     QFont font;

@@ -100,6 +100,8 @@ private:
     QVector<double> blanksOf(const Line &line) const;
     void insertLine(QTextCursor *cursor, const Line &line);
     void setBaselines(const QVector<Line> &lines);
+    double widthOf(const Line &line) const; // as the page has it, layout units
+    void fitStandIns(const QVector<Line> &lines);
     void spreadWords(const QVector<Line> &lines);
     void fitLines();
     bool isColumn() const;

@@ -18,6 +18,13 @@ static const double leastMarginMM = 0.5; // rather than covering the line below
 static const double usualDistance = 1.4; // of lines, em
 static const double raisedEms = 1.6;     // as many of a raised letter has the text beside it at most
 
+// A vowel or an accent: its letter says how it looks and where it stands.
+static bool isMark(uint character)
+{
+    const QChar::Category kind = QChar::category(character);
+    return kind >= QChar::Mark_NonSpacing && kind <= QChar::Mark_Enclosing;
+}
+
 static bool isDirectionMark(uint character) { return character == 0x200e || character == 0x200f; }
 
 QTransform KWTextObjectEditor::toPage() const
@@ -111,6 +118,12 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
             if (!std::all_of(all.begin(), all.end(), isMark)) // they are written anew
                 all.erase(std::remove_if(all.begin(), all.end(), isMark), all.end());
             orderAsTyped(&all);
+            const auto isBlank = [&](const Character &one) {
+                return runs[one.run].characters[one.index].code == ' ';
+            };
+            const auto word = std::find_if_not(all.begin(), all.end(), isBlank);
+            if (word != all.end()) // its words are spread by the room that they fill
+                all.erase(all.begin(), word);
         } else {
             std::stable_sort(all.begin(), all.end(), isLeft);
         }
@@ -161,6 +174,7 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
         insertLine(&cursor, lines[i]);
     }
     cursor.endEditBlock();
+    fitStandIns(lines);
     setBaselines(lines);
     spreadWords(lines);
     const QTransform turn = QTransform().rotate(m_rotation);
@@ -186,10 +200,16 @@ QVector<double> KWTextObjectEditor::blanksOf(const Line &line) const
             word |= isDirectionMark(uint(letter.code)) ? QRectF() : toLayout.mapRect(letter.rect);
         return word;
     };
+    const auto withMarks = [&](int i) {
+        QRectF box = boxOf(i);
+        for (; line.shaped && i > 0 && isMark(uint(letterAt(i).code)); --i)
+            box |= boxOf(i - 1);
+        return box;
+    };
     QVector<double> gaps;
     for (int i = 0; i + 1 < line.characters.size(); ++i) {
-        const bool isJoined = line.shaped && isWithin(i);
-        const QRectF one = isJoined ? QRectF() : boxOf(i), next = isJoined ? QRectF() : boxOf(i + 1);
+        const bool isJoined = line.shaped && (isWithin(i) || isMark(uint(letterAt(i + 1).code)));
+        const QRectF one = isJoined ? QRectF() : withMarks(i), next = isJoined ? QRectF() : boxOf(i + 1);
         gaps.append(qMax(one.left(), next.left()) - qMin(one.right(), next.right()));
     }
     QVector<double> sorted = gaps;
@@ -198,8 +218,8 @@ QVector<double> KWTextObjectEditor::blanksOf(const Line &line) const
     for (int i = 0; i < gaps.size(); ++i) {
         const uint letter = uint(letterAt(i).code), next = uint(letterAt(i + 1).code);
         const double em = emOf(m_runs[line.characters[i].run].font) * parts;
-        if (isWithin(i) || gaps[i] < usual + widestGap * em || letter == ' ' || next == ' '
-            || (line.shaped && !changesShape(letter) && !changesShape(next)))
+        if (isWithin(i) || (line.shaped && isMark(next)) || gaps[i] < usual + widestGap * em || letter == ' '
+            || next == ' ' || (line.shaped && !changesShape(letter) && !changesShape(next)))
             gaps[i] = 0;
     }
     return gaps;
@@ -209,6 +229,8 @@ void KWTextObjectEditor::insertLine(QTextCursor *cursor, const Line &line)
 {
     const QVector<double> blanks = blanksOf(line);
     double spacing = 0, before = 0;
+    QTextCharFormat latest;
+    uint codeBefore = ' ';
     for (int i = 0; i < line.characters.size(); ++i) {
         const Character &character = line.characters[i];
         const stTextObjectInfo &run = m_runs[character.run];
@@ -229,6 +251,21 @@ void KWTextObjectEditor::insertLine(QTextCursor *cursor, const Line &line)
         format.setFontLetterSpacing(spacing);
         const double raise = (character.place.y() - line.baseline) / parts;
         format.setProperty(Raise, std::abs(raise) < 0.5 ? 0 : std::round(raise * 10) / 10);
+        // Its letters join those of a word, in whatever pieces that was drawn.
+        const auto isAsBefore = [&] {
+            const auto isSame = [&](int property) {
+                return format.property(property) == latest.property(property);
+            };
+            return isSame(Family) && isSame(QTextFormat::ForegroundBrush)
+                && format.fontWeight() == latest.fontWeight() && format.fontItalic() == latest.fontItalic()
+                && std::abs(format.doubleProperty(PointSize) - latest.doubleProperty(PointSize)) < 0.1;
+        };
+        const bool isOfWord = isMark(code)
+            || (changesShape(code) && changesShape(codeBefore) && isAsBefore());
+        if (line.shaped && i > 0 && isOfWord)
+            format = latest;
+        latest = format;
+        codeBefore = blank > 0 ? ' ' : isMark(code) ? codeBefore : code;
         if (i == 0)
             cursor->setBlockCharFormat(formatOf(run));
         cursor->insertText(text, format);
@@ -278,24 +315,65 @@ void KWTextObjectEditor::setBaselines(const QVector<Line> &lines)
     }
 }
 
+double KWTextObjectEditor::widthOf(const Line &line) const
+{
+    const QTransform toLayout = toPage().inverted();
+    QRectF seen;
+    for (const Character &one : line.characters) {
+        const stTextChar &letter = m_runs[one.run].characters[one.index];
+        if (letter.code != ' ')
+            seen |= toLayout.mapRect(letter.rect);
+    }
+    return seen.width();
+}
+
+// A font that places its letters is another one than the document's own. Where its letters are wider, they
+// are made smaller, so that the line ends where it did, and not beyond its column or the page.
+void KWTextObjectEditor::fitStandIns(const QVector<Line> &lines)
+{
+    const double least = 0.6;
+    m_edit->document()->documentLayout()->documentSize(); // lays it out
+    QTextBlock block = m_edit->document()->begin();
+    for (auto line = lines.begin(); line != lines.end(); ++line, block = block.next()) {
+        const double wanted = widthOf(*line), width = block.layout()->lineAt(0).naturalTextWidth(),
+                     given = 0.05 * largestIn(block) * block.text().count(QLatin1Char(' '));
+        if (!line->shaped || isColumn() || wanted <= 0 || width - given < 1.02 * wanted)
+            continue;
+        double fixed = 0; // what the document's own fonts show
+        QVector<QTextFragment> parts;
+        for (auto part = block.begin(); !part.atEnd(); ++part) {
+            if (changesShape(part.fragment().text()))
+                parts.append(part.fragment());
+            else
+                fixed += QFontMetricsF(part.fragment().charFormat().font())
+                             .horizontalAdvance(part.fragment().text());
+        }
+        const double factor = qMax(least, (wanted - fixed) / qMax(1.0, width - given - fixed));
+        for (const QTextFragment &part : qAsConst(parts)) {
+            QTextCursor letters(m_edit->document());
+            letters.setPosition(part.position());
+            letters.setPosition(part.position() + part.length(), QTextCursor::KeepAnchor);
+            QTextCharFormat format = part.charFormat();
+            QFont font = format.font();
+            font.setPixelSize(qMax(1, qRound(font.pixelSize() * factor)));
+            format.setFont(font);
+            format.setProperty(PointSize, format.doubleProperty(PointSize) * factor);
+            letters.setCharFormat(format);
+        }
+    }
+}
+
 // Letters that their font places stand as it sets them, but words where they fill a column have more or less
 // room between them: the line stays as wide as it is.
 void KWTextObjectEditor::spreadWords(const QVector<Line> &lines)
 {
-    const QTransform toLayout = toPage().inverted();
     QTextBlock block = m_edit->document()->begin();
     for (auto line = lines.begin(); line != lines.end(); ++line, block = block.next()) {
-        QRectF seen;
-        for (const Character &one : line->characters) {
-            const stTextChar &letter = m_runs[one.run].characters[one.index];
-            if (letter.code != ' ')
-                seen |= toLayout.mapRect(letter.rect);
-        }
         const QString text = block.text().trimmed();
         const int first = block.position() + block.text().indexOf(text),
                   blanks = text.count(QLatin1Char(' '));
         const double em = largestIn(block),
-                     lacking = seen.width() - block.layout()->lineAt(0).naturalTextWidth();
+                     lacking = widthOf(*line) - block.layout()->lineAt(0).naturalTextWidth();
         const double room = qMax(lacking / qMax(1, blanks), -0.1 * em); // blanks stay blanks
         if (!line->shaped || block.layout()->lineCount() > 1 || std::abs(room) < em / 100 || room > 2 * em)
             continue;
@@ -440,8 +518,9 @@ void KWTextObjectEditor::keepToRoom()
 
 namespace {
 
-// A line that has reached the page's edge pushes nothing onto the text below: its letters move closer, within
-// reason, unless their font joins them. Where Chinese meets others there is as much room as before, so that
+// A line that has reached the end of its room pushes nothing onto the text below: first its blanks get
+// narrower, which are wide where lines fill a column, then its letters move closer, within reason, unless
+// their font joins them. Where Chinese meets others there is as much room as before, so that
 // who corrects a date moves nothing behind it. That is no step of the user's, who could take it back.
 class Spacing : public QSyntaxHighlighter {
 public:
@@ -457,32 +536,42 @@ protected:
     void highlightBlock(const QString &text) override
     {
         const QTextBlock block = currentBlock();
-        const double closest = 0.15 * largestIn(block);
-        QVector<double> spacings;
-        double width = block.blockFormat().leftMargin();
+        const bool isShaped = changesShape(text);
+        QVector<double> spacings, giving; // how much each blank can do without
+        double width = block.blockFormat().leftMargin(), given = 0;
         bool differs = false;
         for (auto part = block.begin(); !part.atEnd(); ++part) {
             const QTextCharFormat format = part.fragment().charFormat();
             QFont font = format.font();
             font.setLetterSpacing(QFont::AbsoluteSpacing, 0);
             const QFontMetricsF metrics(font);
+            width += isShaped ? metrics.horizontalAdvance(part.fragment().text()) : 0;
             for (QChar character : part.fragment().text()) {
-                spacings.append(spacingOf(text, spacings.size(), format));
+                const double own = isShaped && character != ' ' ? 0 : metrics.horizontalAdvance(character);
+                spacings.append(
+                    isShaped ? format.fontLetterSpacing() : spacingOf(text, spacings.size(), format));
+                giving.append(
+                    character == ' ' ? qMax(0.0, own + spacings.last() - leastBlank * font.pixelSize()) : 0);
+                given += giving.last();
                 differs |= spacings.last() != format.fontLetterSpacing();
-                width += metrics.horizontalAdvance(character) + spacings.last();
+                width += (isShaped ? 0 : own) + spacings.last();
             }
         }
         const int gaps = spacings.size() - 1;
-        if (gaps < 1 || spacings.size() != text.size() || changesShape(text))
+        if (gaps < 1 || spacings.size() != text.size())
             return;
-        const double over = width - (width - m_room <= closest * gaps ? m_room : m_widest),
-                     by = over > 0 && over <= closest * gaps ? over / gaps : 0; // else it goes on below
-        if (by <= 0 && !differs)
+        const double most = given + (isShaped ? 0 : closest * largestIn(block) * gaps),
+                     wanted = width - (width - m_room <= most ? m_room : m_widest),
+                     over = wanted <= most ? qMax(0.0, wanted) : 0, // else it goes on below
+            byBlanks = qMin(1.0, over / qMax(1.0, given)), by = qMax(0.0, over - given) / gaps;
+        if (over <= 0 && !differs)
             return;
         for (int i = 0; i < spacings.size(); ++i) {
+            if (isShaped && giving[i] <= 0)
+                continue;
             QTextCharFormat closer;
             closer.setFontLetterSpacingType(QFont::AbsoluteSpacing);
-            closer.setFontLetterSpacing(spacings[i] - by);
+            closer.setFontLetterSpacing(spacings[i] - byBlanks * giving[i] - by);
             setFormat(i, 1, closer);
         }
     }
@@ -500,6 +589,8 @@ private:
             ? 0
             : spacing;
     }
+
+    static constexpr double leastBlank = 0.2, closest = 0.15; // em
 
     const double m_apart;          // em
     const double m_room, m_widest; // layout units: where it should end, and where it may
@@ -550,6 +641,7 @@ void KWTextObjectEditor::findRoom()
             side.apart = (isText ? 1 : 0.25) * em; // closer texts would be one
         }
     }
+    const double beside = ahead.room - ahead.apart;
     // Lines of a paragraph begin where they do. Where the page's text ends, they do, and so does what stands
     // at its side, such as a date. Amounts stand at the right of their cells, and who writes Uyghur into a
     // table may begin all at the left.
@@ -566,12 +658,14 @@ void KWTextObjectEditor::findRoom()
     m_left = fromRight ? m_width + before - room : -before;
     m_right = m_left + room;
 
-    // Between others it goes on below, if nothing stands there. Numbers may stand beside the page's text.
+    // Between others it goes on below, even onto the next line: who types sees that, and it is his own text.
+    // Numbers may stand beside the page's text.
     const double free = qMax(ahead.page - marginMM * mm, ahead.text),
                  margin = m_width + (followed || free < -em / 8 ? ahead.page - leastMarginMM * mm : free);
     const bool meets = isAtEnd || room - before < margin;
     const double least = qMax(m_edit->document()->idealWidth() + 2 * parts, 4 * em);
-    const double widest = qMax(least, meets && !followed ? room : margin + (meets ? before : 0));
+    const double wall = qMax(m_width + beside, m_edit->document()->textWidth()) + before;
+    const double widest = qMax(least, meets && !followed ? room : qMin(margin + (meets ? before : 0), wall));
     m_edit->setWidestLine(widest);
     const double end = followed || meets ? qMax(least, meets ? room : margin) : 1e6;
     new Spacing(m_edit->document(), roomBetweenScripts(m_edit->document()), end - 2 * parts,
@@ -607,7 +701,8 @@ namespace {
 struct Run {
     stTextObjectInfo text;
     bool fromLeft;
-    double right; // its end
+    double right;            // its end
+    bool endsBefore = false; // its last blank stands at the other side, as behind a number in Arabic
 
     bool isBlank() const { return text.text.trimmed().isEmpty(); }
 };
@@ -624,6 +719,11 @@ QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const
         const bool isShaped = changesShape(text), isColumn = this->isColumn();
         int first = runs.size();
         QTextCharFormat before;
+        QVector<double> spacings(text.size(), qQNaN()); // of letters that moved closer
+        for (const QTextLayout::FormatRange &range : block.layout()->formats())
+            for (int i = range.start; i < qMin(range.start + range.length, spacings.size()); ++i)
+                if (range.format.hasProperty(QTextFormat::FontLetterSpacing))
+                    spacings[i] = range.format.fontLetterSpacing();
         for (int number = 0; number < block.layout()->lineCount(); ++number) {
             const QTextLine line = block.layout()->lineAt(number);
             const double baseline = baselineOf(block, number), left = block.layout()->position().x();
@@ -641,24 +741,33 @@ QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const
                     continue;
                 there.setPosition(block.position() + next);
                 QTextCharFormat format = there.charFormat();
-                const double spacing = format.fontLetterSpacing(), raise = format.doubleProperty(Raise);
+                const double spacing = qIsNaN(spacings[i]) ? format.fontLetterSpacing() : spacings[i],
+                             raise = format.doubleProperty(Raise);
                 format.clearProperty(QTextFormat::FontLetterSpacing);
                 const bool isMark = i > line.textStart() && !block.layout()->isValidCursorPosition(i);
                 const double from = isMark ? behind : line.cursorToX(i);
                 behind = isMark ? behind : endOf(line, i, next);
                 // What is read the other way is an object of its own: no neighbour says where it stands.
-                // A blank goes with the word before it: by itself it would be nothing.
+                // A blank goes with the word before it, at the line's beginning with the one behind it: by
+                // itself it would be nothing.
                 const auto turns = [&](const Run &run) {
                     return from != behind && (from < behind) != run.fromLeft && !run.isBlank();
                 };
                 if (runs.size() == first
                     || (!text[i].isSpace() && (apart || format != before || turns(runs.last())))) {
-                    runs.append({ looksOf(format), from < behind, qMin(from, behind) });
+                    Run next = { looksOf(format), from < behind, qMin(from, behind) };
+                    if (runs.size() > first && runs.last().isBlank() && !isShaped) {
+                        next.text.text = runs.last().text.text;
+                        next.text.origins = runs.last().text.origins;
+                        runs.removeLast();
+                    }
+                    runs.append(next);
                     before = format;
                 }
                 Run &run = runs.last();
                 if (run.isBlank())
                     run.fromLeft = from < behind;
+                run.endsBefore = text[i].isSpace() && run.fromLeft && from > behind;
                 const auto placeOf = [&](double x) {
                     return toPage.map(QPointF(left + x, baseline + raise * parts));
                 };
@@ -686,8 +795,11 @@ QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const
         if (run.isBlank())
             continue;
         const auto isBracket = [](QChar character) { return character.hasMirrored(); };
-        if (!run.fromLeft && !changesShape(run.text.text) // its font turns brackets where it knows that
-            && std::any_of(run.text.text.cbegin(), run.text.text.cend(), isBracket)) {
+        const bool isShaped = changesShape(run.text.text);
+        // Its font turns brackets where it knows that, and puts a blank to its place.
+        if ((isShaped && run.endsBefore)
+            || (!run.fromLeft && !isShaped
+                && std::any_of(run.text.text.cbegin(), run.text.text.cend(), isBracket))) {
             run.text.text.prepend(QChar(0x200f));
             run.text.origins.prepend(run.text.origins.first());
         }

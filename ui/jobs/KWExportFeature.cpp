@@ -66,12 +66,12 @@ void KWExportFeature::onCancelExport()
     m_status = ExportCancelled;
 }
 
-// A file that a damaged document gave is no success for hosts, though it stays. Who takes page by page knows
-// the damage from the document.
-bool KWExportFeature::endExport(bool success, bool byPage)
+// A file that a damaged document gave is no success for hosts, though it stays. Who has read it page by page
+// has to ask what these pages lack.
+bool KWExportFeature::endExport(bool success, const QVector<int> &read)
 {
-    if (success && byPage && !document()->damage().isEmpty())
-        m_failure = QStringLiteral("原文件已损坏：") + document()->damage();
+    if (success && !read.isEmpty() && !document()->damage().isEmpty())
+        m_failure = document()->damageOn(read);
     if (success && !m_failure.isEmpty()) {
         m_failure.prepend(QStringLiteral("已导出，但"));
         success = false;
@@ -100,10 +100,11 @@ bool KWExportFeature::exportFile(const QString &path, int dpi, const QString &pa
         return endExport(document->exportToFile(path,
             pages == QLatin1String("all") ? QStringLiteral("1-%1").arg(document->pageCount()) : pages,
             &m_failure));
+    const QVector<int> numbers = document->parsePageDesc(pages);
     if (suffix == QLatin1String("txt"))
-        return endExport(exportText(path, document->parsePageDesc(pages)), true);
+        return endExport(exportText(path, numbers), numbers);
     if (pictures.contains(suffix))
-        return endExport(exportPictures(path, document->parsePageDesc(pages), qMax(dpi, 72)), true);
+        return endExport(exportPictures(path, numbers, qMax(dpi, 72)), numbers);
     return endExport(false);
 }
 

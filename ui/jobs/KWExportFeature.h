@@ -36,7 +36,7 @@ public:
 
 private:
     bool mayExport() const; // the document permits it
-    bool endExport(bool success, bool byPage = false);
+    bool endExport(bool success, const QVector<int> &read = {});
     bool isReadable(int page);
     bool exportText(const QString &path, const QVector<int> &pages);
     bool exportPictures(const QString &path, const QVector<int> &pages, int dpi);

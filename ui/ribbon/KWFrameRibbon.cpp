@@ -273,10 +273,10 @@ bool KWFrameRibbon::eventFilter(QObject *watched, QEvent *event)
     if (watched != m_view)
         return QObject::eventFilter(watched, event);
     // A full-screen view is a window of its own, which the shortcuts of the frame do not reach.
-    const int modifiers = int(key->modifiers() & ~Qt::KeypadModifier);
-    QString id = m_keys.value(QKeySequence(modifiers | key->key()));
-    if (id.isEmpty() && !key->text().isEmpty()) // "+" needs the shift key on many keyboards
-        id = m_keys.value(QKeySequence((modifiers & ~int(Qt::ShiftModifier)) | key->key()));
+    QString id;
+    for (const QKeySequence &keys : keysOf(key))
+        if (id.isEmpty())
+            id = m_keys.value(keys);
     if (!id.isEmpty())
         press(id);
     return !id.isEmpty();

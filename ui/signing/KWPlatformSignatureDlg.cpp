@@ -3,6 +3,7 @@
 #include <QCheckBox>
 #include <QFormLayout>
 #include <QLabel>
+#include <QPointer>
 #include <QRadioButton>
 #include <QToolButton>
 
@@ -94,7 +95,10 @@ bool KWPlatformSignatureDlg::isCrossPage() { return m_modes[AcrossPages]->isChec
 void KWPlatformSignatureDlg::prepare()
 {
     m_provider = sealProviders() ? sealProviders()->currentProvider() : nullptr;
+    const QPointer<KWPlatformSignatureDlg> alive(this); // the user logs in meanwhile, or closes the window
     loadSeals();
+    if (!alive)
+        return;
     restoreChoice();
     emit InitDataFinish();
 }
@@ -110,12 +114,16 @@ void KWPlatformSignatureDlg::loadSeals()
     manager->setCustomField(
         QStringLiteral("ScanSignModel"), m_byKey ? QStringLiteral("1") : QStringLiteral("0"));
     manager->setCustomField(m_byKey ? QStringLiteral("PersionId") : QStringLiteral("UkeySN"), QString());
+    const QPointer<KWPlatformSignatureDlg> alive(this);
     if (!manager->authorizePlatform(m_provider)) {
         manager->setCustomField(identity, QString());
         return;
     }
-    if (const int code = manager->loadPlatformSeals(m_provider))
+    const int code = alive ? manager->loadPlatformSeals(m_provider) : 0;
+    if (alive && code)
         manager->reportError(code, m_provider->oesEntries);
+    if (!alive)
+        return;
     showSeals();
     if (sealCount() == 0)
         manager->setCustomField(identity, QString());

@@ -24,6 +24,7 @@ public:
     void accept() override;
 
 private:
+    const OutlivesParent m_outlives{ this }; // it asks providers, and its owner tells of them, before exec()
     const bool m_crossPage;
     int m_pageCount = 0;
     SealPanel *m_panel;

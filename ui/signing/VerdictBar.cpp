@@ -24,6 +24,7 @@ VerdictBar::VerdictBar(QWidget *parent)
     setAttribute(Qt::WA_StyledBackground);
     setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
     m_text->setTextFormat(Qt::PlainText);
+    m_text->setWordWrap(true);
     m_text->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
     m_progress->setTextVisible(false);
     m_progress->setFixedSize(dpiScaled(160), dpiScaled(6));
@@ -83,7 +84,8 @@ void VerdictBar::showNotice(int status, const QString &text)
 {
     m_checking = false;
     paint(status);
-    m_text->setText(text);
+    const int most = 300; // in a few lines; names of strangers may be long
+    m_text->setText(text.size() > most ? text.left(most) + QStringLiteral("…") : text);
     m_text->setToolTip(text);
     m_progress->hide();
     m_close->show(); // first: it takes the keys over

@@ -1,9 +1,12 @@
 #include "ui/widgets/KWBusyMark.h"
 
+#include <algorithm>
+
 #include <QLabel>
 #include <QPainter>
 #include <QPushButton>
 #include <QResizeEvent>
+#include <QShortcutEvent>
 
 #include "ui/widgets/KWTitleBar.h"
 #include "ui/widgets/KWTools.h"
@@ -86,6 +89,8 @@ void KWBusyMark::holdInput(bool typingWaits, QWidget *before)
 {
     m_before = before;
     m_typingWaits = typingWaits;
+    if (typingWaits)
+        m_typed = TypedAhead::in(parentWidget());
     m_holdsInput = true;
     qApp->installEventFilter(this);
 }
@@ -120,6 +125,14 @@ bool KWBusyMark::leadsAway(const QWidget *widget, bool closes) const
     return widget;
 }
 
+bool KWBusyMark::leadsToAnotherTab(const QVector<QKeySequence> &keys) const
+{
+    return m_mayLeave && std::any_of(keys.begin(), keys.end(), [](const QKeySequence &each) {
+        return each == QKeySequence(QStringLiteral("Ctrl+Tab"))
+            || each == QKeySequence(QStringLiteral("Ctrl+Shift+Tab"));
+    });
+}
+
 bool KWBusyMark::refuses(QObject *watched, QEvent *event)
 {
     if (!parentWidget() || !parentWidget()->isVisible()) // another tab is in front
@@ -128,9 +141,13 @@ bool KWBusyMark::refuses(QObject *watched, QEvent *event)
     case QEvent::ShortcutOverride:
         if (keepsEscape(event))
             return true;
-        if (!m_typingWaits || !static_cast<QKeyEvent *>(event)->matches(QKeySequence::Save))
+        if (!m_typingWaits || leadsToAnotherTab(keysOf(static_cast<QKeyEvent *>(event))))
             return false;
-        break; // what he has typed since is to be saved, too
+        break; // shortcuts wait with what he has typed before them
+    case QEvent::Shortcut:
+        if (leadsToAnotherTab({ static_cast<QShortcutEvent *>(event)->key() }))
+            return false;
+        break;
     case QEvent::MouseButtonPress:
     case QEvent::MouseButtonRelease:
     case QEvent::MouseButtonDblClick:
@@ -139,7 +156,6 @@ bool KWBusyMark::refuses(QObject *watched, QEvent *event)
     case QEvent::KeyPress:
     case QEvent::KeyRelease:
     case QEvent::InputMethod:
-    case QEvent::Shortcut:
     case QEvent::ContextMenu:
     case QEvent::DragEnter:
     case QEvent::Close:

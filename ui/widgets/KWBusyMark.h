@@ -4,7 +4,9 @@
 
 #include <QApplication>
 #include <QBasicTimer>
+#include <QKeySequence>
 #include <QPointer>
+#include <QVector>
 #include <QWidget>
 
 #include "base/KWExport.h"
@@ -45,6 +47,7 @@ private:
     bool refuses(QObject *watched, QEvent *event);
     bool isAsked(const QWidget *widget) const;
     bool leadsAway(const QWidget *widget, bool closes) const;
+    bool leadsToAnotherTab(const QVector<QKeySequence> &keys) const;
     bool keep(QObject *watched, QEvent *event);
 
     QLabel *m_text;

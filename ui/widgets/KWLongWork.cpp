@@ -7,6 +7,7 @@
 #include <QEventLoop>
 #include <QPointer>
 #include <QPushButton>
+#include <QThread>
 #include <QTimer>
 
 #include "base/KWProgress.h"
@@ -65,8 +66,25 @@ void doLongWork(QWidget *window, const QString &text, const std::function<void()
     QEventLoop loop;
     QPointer<WorkDialog> dialog;
     bool ended = false;
+    QPointer<KWBusyMark> mark;
+    // None has it while a question closes whose answer began the work; the window still knows who had it.
+    QWidget *const now = QApplication::focusWidget();
+    QPointer<QWidget> focus(now || !window ? now : window->window()->focusWidget());
+    const auto uncover = [&] {
+        delete mark;
+        waiting.reset();
+        if (focus && focus->isVisible()) // else he types in another tab by now
+            focus->setFocus();
+        focus = nullptr;
+    };
+    const int level = QThread::currentThread()->loopLevel();
     const auto end = [&] {
         ended = true;
+        // Another tab's work, which began later, may go on for long before this returns.
+        if (QThread::currentThread()->loopLevel() > level + 1) {
+            comeBack();
+            uncover();
+        }
         loop.quit();
         if (dialog)
             dialog->end();
@@ -75,12 +93,8 @@ void doLongWork(QWidget *window, const QString &text, const std::function<void()
         work();
         QMetaObject::invokeMethod(&loop, end, Qt::QueuedConnection);
     });
-    QPointer<KWBusyMark> mark;
-    // None has it while a question closes whose answer began the work; the window still knows who had it.
-    QWidget *const now = QApplication::focusWidget();
-    const QPointer<QWidget> focus(now || !window ? now : window->window()->focusWidget());
     QTimer::singleShot(unnoticedMs, &loop, [&, window = QPointer<QWidget>(window)] {
-        if (!window || isUnattended(window))
+        if (ended || !window || isUnattended(window))
             return;
         if (inDialog)
             return loop.quit();
@@ -110,7 +124,5 @@ void doLongWork(QWidget *window, const QString &text, const std::function<void()
             progress->stopped = true;
     }
     worker.join();
-    delete mark;
-    if (focus && focus->isVisible()) // else he types in another tab by now
-        focus->setFocus();
+    uncover();
 }

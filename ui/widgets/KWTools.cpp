@@ -302,6 +302,15 @@ bool isTyped(const QKeyEvent *event)
         && !(event->modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier));
 }
 
+QVector<QKeySequence> keysOf(const QKeyEvent *event)
+{
+    const int modifiers = int(event->modifiers() & ~Qt::KeypadModifier);
+    QVector<QKeySequence> keys{ QKeySequence(modifiers | event->key()) };
+    if (!event->text().isEmpty())
+        keys += QKeySequence((modifiers & ~int(Qt::ShiftModifier)) | event->key());
+    return keys;
+}
+
 class FieldOpener : public QObject {
 public:
     FieldOpener(QAbstractButton *button, QWidget *field)

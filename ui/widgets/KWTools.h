@@ -4,8 +4,10 @@
 #define UI_WIDGETS_KWTOOLS_H
 
 #include <QFont>
+#include <QKeySequence>
 #include <QPixmap>
 #include <QString>
+#include <QVector>
 #include <functional>
 
 #include "base/KWExport.h"
@@ -70,6 +72,9 @@ KW_EXPORT bool keepsEscape(QEvent *event);
 
 // A letter, digit or sign, not a command or a move.
 KW_EXPORT bool isTyped(const QKeyEvent *event);
+
+// Under which a shortcut may be known: "+" needs the shift key on many keyboards.
+KW_EXPORT QVector<QKeySequence> keysOf(const QKeyEvent *event);
 
 // Only who has chosen the button can use the field, and then types at once. A click on the field chooses it,
 // too.

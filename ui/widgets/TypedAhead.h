@@ -2,8 +2,9 @@
 #ifndef UI_WIDGETS_TYPEDAHEAD_H
 #define UI_WIDGETS_TYPEDAHEAD_H
 
+#include <deque>
+#include <functional>
 #include <memory>
-#include <vector>
 
 #include <QBasicTimer>
 #include <QEvent>
@@ -14,7 +15,8 @@
 
 // It comes when all that made the part busy has ended, questions included, and before what he types then. It
 // belongs to the field that he typed in; where that was closed for the time, to what has the keys in its
-// place. What he typed in another window never gets here.
+// place. What he typed in another window never gets here. Shortcuts wait, too. What follows them is for the
+// dialog that they open: text goes into its field, and no other key answers what he has not read.
 class KW_EXPORT TypedAhead : public QObject {
 public:
     static TypedAhead *in(QWidget *part); // null: nothing waits
@@ -24,9 +26,10 @@ public:
     static void drop(QWidget *widget); // there is nobody for it
     ~TypedAhead() override;
 
-    // For who was typing in a field that is closed while the part is busy: his input method goes on.
-    void compose();
-    void endComposing(); // before the field comes again
+    // For who was typing in a field that is closed while the part is busy: his input method goes on, and
+    // afterwards the field comes again.
+    void reopenBy(const std::function<void()> &reopen);
+    void reopen();
 
     bool keep(QObject *receiver, QEvent *event); // false: it is nothing that is typed
     void workEnded();                            // and whoever waited for it goes on
@@ -42,15 +45,20 @@ private:
         std::unique_ptr<QEvent> event;
     };
     explicit TypedAhead(QWidget *part);
+    void endComposing();
     void handOver(bool saves);
+    bool isInPart(const QWidget *widget) const;
+    bool hasOpened() const; // a dialog, by a shortcut
     QWidget *takerOf(const Typed &typed) const;
 
     QWidget *const m_part;
     QPointer<QWidget> m_composes;
-    std::vector<Typed> m_typed;
+    std::function<void()> m_reopen;
+    std::deque<Typed> m_typed;
     int m_loopLevel = -1; // of who waited; below 0: he still does
     QBasicTimer m_looks;
-    bool m_hands = false; // it on just now
+    bool m_hands = false;           // it on just now
+    bool m_followsShortcut = false; // that may open a dialog
 };
 
 #endif

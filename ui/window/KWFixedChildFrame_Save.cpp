@@ -43,15 +43,16 @@ bool KWFixedChildFrame::save()
     const QPointer<IKWDocument> document(m_document);
     const QPointer<TypedAhead> typed = goOnTyping ? TypedAhead::of(this) : nullptr;
     if (typed)
-        typed->compose();
+        typed->reopenBy([=] {
+            if (alive && document && m_document == document)
+                m_view->goOn(goOnTyping);
+        });
     const bool saved = m_document->isModified() && featuresLet(&KWFrameFeature::maySave)
         && saveFile(m_document->filePath(), false);
-    if (typed) {
-        typed->endComposing();
+    if (typed) { // else another tab's work held up this one, and he is typing again
         typed->workEnded();
+        typed->reopen();
     }
-    if (goOnTyping && alive && document && m_document == document)
-        m_view->goOn(goOnTyping);
     return saved;
 }
 

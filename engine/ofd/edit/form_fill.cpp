@@ -347,11 +347,10 @@ int ofd_fill_forms(fz_context *ctx, ofd_document *doc, const char *xml)
         kw_drop_xml_tree(ctx, data);
         return OFD_ERROR_ARGUMENT;
     }
-    ofd_snapshot *before = ofd_begin_snapshot(ctx, doc);
-    int code = updateForms(ctx, doc, data);
-    if (!code)
-        code = ofd_set_form_data(ctx, doc, xml);
-    ofd_end_snapshot(ctx, doc, before, code != 0);
-    kw_drop_xml_tree(ctx, data);
-    return code;
+    return kw_with(ctx, data, kw_drop_xml_tree, [=](ofd_xml *filled) {
+        return ofd_change_as_one(ctx, doc, [=] {
+            const int code = updateForms(ctx, doc, filled);
+            return code ? code : ofd_set_form_data(ctx, doc, xml);
+        });
+    });
 }

@@ -134,7 +134,9 @@ void findParts(fz_context *ctx, ofd_hidden_parts *parts, kwpw_object *object, in
     for (int row = first; row <= last; ++row)
         for (const size_t number : parts->rows[size_t(row)]) {
             ofd_hidden_parts::cover &cover = parts->covers[number];
-            if (cover.order <= order
+            // What is seen in the place of a text that shows nothing is the scanned page below it.
+            const bool isSeen = object->unseen && cover.object->kind == KWPW_OBJECT_IMAGE;
+            if ((cover.order <= order && !isSeen)
                 || std::max(cover.first_row, first) != row // it was met in an earlier one
                 || fz_is_empty_rect(fz_intersect_rect(cover.object->box, object->seen)))
                 continue;
@@ -142,12 +144,13 @@ void findParts(fz_context *ctx, ofd_hidden_parts *parts, kwpw_object *object, in
                 cover.known = true;
                 cover.place = coveredBy(ctx, cover.object);
             }
-            if (fz_is_empty_rect(fz_intersect_rect(cover.place, object->seen)))
+            const fz_rect place = isSeen ? cover.object->seen : cover.place;
+            if (fz_is_empty_rect(fz_intersect_rect(place, object->seen)))
                 continue;
-            const bool whole = fz_contains_rect(cover.place, object->seen);
+            const bool whole = fz_contains_rect(place, object->seen);
             if (whole)
                 parts->found.resize(before);
-            parts->found.push_back({ object, cover.place });
+            parts->found.push_back({ object, place });
             if (whole || parts->found.size() == before + mostPlaces)
                 return;
         }

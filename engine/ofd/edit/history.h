@@ -6,6 +6,7 @@
 #ifndef ENGINE_OFD_EDIT_HISTORY_H
 #define ENGINE_OFD_EDIT_HISTORY_H
 
+#include "engine/fitz/errors.h"
 #include "engine/ofd/package.h"
 
 // ---- for one operation ----
@@ -15,6 +16,18 @@
 //     ofd_end_snapshot(ctx, doc, before, code != 0);   // true: the package is as it was
 ofd_snapshot *ofd_begin_snapshot(fz_context *ctx, ofd_document *doc);
 void ofd_end_snapshot(fz_context *ctx, ofd_document *doc, ofd_snapshot *snapshot, bool restore);
+
+// The same for `steps()`, which answer a code or raise: unless they answer 0, the package is as it was.
+template <class Steps> int ofd_change_as_one(fz_context *ctx, ofd_document *doc, const Steps &steps)
+{
+    ofd_snapshot *const before = ofd_begin_snapshot(ctx, doc);
+    int code = OFD_ERROR_GENERIC;
+    fz_var(code);
+    fz_try(ctx) code = steps();
+    fz_always(ctx) ofd_end_snapshot(ctx, doc, before, code != 0);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return code;
+}
 
 // ---- for one page ----
 

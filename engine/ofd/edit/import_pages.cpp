@@ -17,6 +17,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <utility>
 
 namespace {
 
@@ -65,6 +66,7 @@ public:
     }
     ~Import()
     {
+        fz_drop_page(ctx, page ? &page->super : nullptr);
         kw_drop_xml_tree(ctx, resources);
         for (const File &file : files)
             fz_drop_buffer(ctx, file.bytes);
@@ -136,10 +138,8 @@ public:
                 combineWith(contents[size_t(i)], &pages[size_t(i)], position + i);
             ofd_drop_entry(ctx, contents[size_t(i)]);
         }
-        for (size_t i = size_t(std::max(there, 0)); i < pages.size() && !code; ++i) {
-            code = ofd_add_page(ctx, doc, pages[i].root, pages[i].annots, pages[i].id, position + int(i));
-            pages[i].root = pages[i].annots = nullptr;
-        }
+        for (size_t i = size_t(std::max(there, 0)); i < pages.size() && !code; ++i)
+            code = addPage(&pages[i], position + int(i));
         return code;
     }
 
@@ -148,11 +148,8 @@ public:
         if (const int code = commitShared())
             return code;
         int code = 0;
-        for (size_t i = 0; i < pages.size() && !code; ++i) {
-            Tree &tree = pages[i];
-            code = ofd_add_page(ctx, doc, tree.root, tree.annots, tree.id, position + int(i));
-            tree.root = tree.annots = nullptr;
-        }
+        for (size_t i = 0; i < pages.size() && !code; ++i)
+            code = addPage(&pages[i], position + int(i));
         return code;
     }
 
@@ -241,6 +238,13 @@ private:
         std::string path;
         bool foreground = false;
     };
+
+    int addPage(Tree *tree, int position) const
+    {
+        ofd_xml *const root = std::exchange(tree->root, nullptr),
+                       *const annots = std::exchange(tree->annots, nullptr);
+        return ofd_add_page(ctx, doc, root, annots, tree->id, position);
+    }
 
     // A page's or template page's tree as the document takes it.
     ofd_xml *copy(ofd_xml *root)
@@ -461,9 +465,8 @@ private:
 
 } // namespace
 
-// `unreadable`: the page that is to blame, if any.
-static int importPages(fz_context *ctx, ofd_document *doc, ofd_document *source,
-    const std::vector<int> &pages, int position, int flags, int *unreadable)
+int ofd_import_pages(fz_context *ctx, ofd_document *doc, ofd_document *source, const std::vector<int> &pages,
+    int position, int flags)
 {
     if (!doc || !doc->active || !source || !source->active || pages.empty())
         return OFD_ERROR_ARGUMENT;
@@ -472,34 +475,25 @@ static int importPages(fz_context *ctx, ofd_document *doc, ofd_document *source,
             return OFD_ERROR_ARGUMENT;
     }
     ofd_check_unit_ids(ctx, doc);
-    Import import(ctx, doc, source);
-    for (const int number : pages)
-        import.expect(number);
-    for (size_t i = 0; i < pages.size(); ++i) {
-        if (!kw_may_go_on(int(i), int(pages.size())))
-            return OFD_ERROR_RESOURCE;
-        if (!import.add(pages[i])) {
-            *unreadable = pages[i];
-            return OFD_ERROR_PAGE;
+    const auto made = new Import(ctx, doc, source);
+    const auto drop = [](fz_context *, Import *import) { delete import; };
+    return kw_with(ctx, made, drop, [&](Import *import) {
+        for (const int number : pages)
+            import->expect(number);
+        for (size_t i = 0; i < pages.size(); ++i) {
+            if (!kw_may_go_on(int(i), int(pages.size())))
+                return int(OFD_ERROR_RESOURCE);
+            if (!import->add(pages[i]))
+                kw_refuse_page(ctx, pages[i]);
         }
-    }
-    position = std::max(1, std::min(position, int(doc->pages.size()) + 1));
-    ofd_snapshot *before = ofd_begin_snapshot(ctx, doc);
-    int code = flags & IMPORT_COMBINE ? import.combine(position) : import.commit(position);
-    if (!code && !(flags & IMPORT_COMBINE))
-        code = import.addForms();
-    if (!code && flags & IMPORT_TAGS)
-        import.addTags();
-    ofd_end_snapshot(ctx, doc, before, code != 0);
-    return code;
-}
-
-int ofd_import_pages(fz_context *ctx, ofd_document *doc, ofd_document *source, const std::vector<int> &pages,
-    int position, int flags)
-{
-    int unreadable = 0;
-    const int code = importPages(ctx, doc, source, pages, position, flags, &unreadable);
-    if (unreadable)
-        kw_refuse_page(ctx, unreadable);
-    return code;
+        const int at = std::max(1, std::min(position, int(doc->pages.size()) + 1));
+        return ofd_change_as_one(ctx, doc, [=] {
+            int code = flags & IMPORT_COMBINE ? import->combine(at) : import->commit(at);
+            if (!code && !(flags & IMPORT_COMBINE))
+                code = import->addForms();
+            if (!code && flags & IMPORT_TAGS)
+                import->addTags();
+            return code;
+        });
+    });
 }

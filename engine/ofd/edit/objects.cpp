@@ -85,6 +85,7 @@ bool continuesLine(const kwpw_block *block, const kwpw_object *object)
     return first->kind == KWPW_OBJECT_TEXT && level && box.x0 <= line.x1 + near && box.x1 >= line.x0 - near
         && first->part == object->part // what a template shows belongs to other pages, too
         && first->unit == object->unit && fz_abs(first->turned - object->turned) < 1 && !block->column
+        && first->unseen == object->unseen // what was added to a scanned page is edited by itself
         && !isColumn(object);
 }
 
@@ -379,6 +380,9 @@ void findSeen(fz_context *ctx, kwpw_object *object)
     object->shaped = text && kw_changes_shape(text);
     object->size = std::fabs(ofd_float_attribute(object->element, "Size", 0))
         * fz_matrix_expansion(ofd_parse_ctm(fz_xml_att(object->element, "CTM")));
+    fz_try(ctx) object->unseen = text
+        && ofd_is_unseen_text(ctx, object->page->doc, object->page, object->element);
+    fz_catch(ctx) object->unseen = false;
     if (width < 0.9f * sheet.w || height < 0.9f * sheet.h)
         return;
     const fz_matrix matrix = toPageOf(object);

@@ -19,6 +19,7 @@ struct kwpw_object {
     float turned = 0;    // degrees clockwise
     float size = 0;      // of its letters, in millimetres
     bool shaped = false; // its font places them: kw_changes_shape
+    bool unseen = false; // they show nothing: ofd_is_unseen_text
     int opaque = -1;     // its picture; -1 until somebody asks
     int covers = -1;     // whether it may hide what lies below; likewise
     ofd_own_unit *unit = nullptr; // that it stands in

@@ -346,7 +346,7 @@ fz_buffer *ofd_object_font_file(fz_context *ctx, kwpw_object *object, const char
                 planFont(layout, typed, plan);
                 // Cut fonts often tell by their name alone, and who reads the file would make them bolder.
                 const ofd_font_res *res = layout->style.font;
-                if (ofd_font_weight_from_name(res->name.c_str()) >= 600)
+                if (res->bold || ofd_font_weight_from_name(res->name.c_str()) >= 600)
                     fz_font_flags(res->base)->is_bold = 1;
                 file = ofd_new_font_file(ctx, layout->style.font->base, name, *plan);
             });

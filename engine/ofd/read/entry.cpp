@@ -1,5 +1,6 @@
 #include "engine/ofd/read/entry.h"
 
+#include "engine/fitz/budget.h"
 #include "engine/fitz/zip_reader.h"
 #include "engine/ofd/protect/encryption.h"
 
@@ -25,12 +26,17 @@ bool ofd_is_xml_name(const char *path)
 static bool isDrawn(const char *path, fz_buffer *bytes)
 {
     const std::string_view text(reinterpret_cast<const char *>(bytes->data), bytes->len);
+    const auto isRoot = [&](size_t at) {
+        return at + 1 >= text.size() || (text[at + 1] != '?' && text[at + 1] != '!');
+    };
     size_t root = text.find('<');
-    while (root + 1 < text.size() && strchr("?!", text[root + 1]))
+    while (root != text.npos && !isRoot(root))
         root = text.find('<', root + 1);
-    const std::string_view name = text.substr(std::min(root, text.size())).substr(0, 64);
-    const size_t end = name.find_first_of(" \t\r\n>/"), prefix = name.substr(0, end).find(':');
-    return !ofd_is_xml_name(path) || name.substr(prefix == name.npos ? 1 : prefix + 1, 4) == "Page";
+    if (!ofd_is_xml_name(path) || root == text.npos) // zeros, where a disk has lost a sector
+        return true;
+    std::string_view name = text.substr(root + 1, 64);
+    name = name.substr(0, name.find_first_of(" \t\r\n>/"));
+    return name.substr(name.find(':') + 1, 4) == "Page";
 }
 
 fz_buffer *ofd_read_archive_part(fz_context *ctx, ofd_document *doc, const char *path)
@@ -141,6 +147,7 @@ static void hold(ofd_page *page, ofd_entry *entry)
         page->held.push_back(ofd_keep_entry(entry));
 }
 
+// Raises before the content is the entry's, or not at all: else it had two owners, or none.
 static ofd_entry *put(
     fz_context *ctx, ofd_document *doc, ofd_page *page, const char *path, ofd_xml *xml, fz_buffer *bytes)
 {
@@ -149,6 +156,7 @@ static ofd_entry *put(
         ofd_record_part(ctx, doc, name);
     const int state = ofd_has_archive_entry(ctx, doc, path) ? ENTRY_CHANGED : ENTRY_ADDED;
     ofd_entry *entry = ofd_lookup_entry(doc, path);
+    kw_hold_lock(1);
     if (entry) { // others may hold it, so it gets the new content
         kw_drop_xml_tree(ctx, entry->xml);
         fz_drop_buffer(ctx, entry->bytes);
@@ -162,6 +170,7 @@ static ofd_entry *put(
         cache(doc, entry);
     }
     hold(page, entry);
+    kw_hold_lock(-1);
     return entry;
 }
 

@@ -296,6 +296,12 @@ ofd_document *ofd_new_document(fz_context *ctx, const fz_rect *page)
         const float scale = 25.4f / 72;
         mm = fz_make_rect(page->x0 * scale, page->y0 * scale, page->x1 * scale, page->y1 * scale);
     }
-    return kw_with(ctx, newPackage(ctx, mm), fz_drop_buffer,
-        [=](fz_buffer *package) { return ofd_open_document_with_buffer(ctx, package); });
+    return kw_with(ctx, newPackage(ctx, mm), fz_drop_buffer, [=](fz_buffer *package) {
+        ofd_document *const doc = ofd_open_document_with_buffer(ctx, package);
+        if (doc->pages.empty()) { // it opens with what could be read
+            fz_drop_document(ctx, &doc->super);
+            ofd_throw(ctx, OFD_ERROR_RESOURCE, "there is no memory for a new document");
+        }
+        return doc;
+    });
 }

@@ -65,6 +65,7 @@ static void addObject(fz_context *ctx, Reader &reader, ofd_xml *element, fz_matr
         layout->style.char_direction == 0 && matrix.a > 0 && matrix.d > 0
             && !matrix.b, // slanted letters are level, too
         fz_transform_vector({ 1, 0 }, fz_concat(fz_rotate(float(layout->style.char_direction)), matrix)));
+    reader.text->shaped = !layout->written.empty();
     fz_rect sign = {}; // the latest glyph, and the letters that it shows
     int part = 0, parts = 1;
     bool seen = false;

@@ -202,24 +202,39 @@ static fz_stroke_state *newStroke(fz_context *ctx, const ofd_document *doc, cons
 // Of a font that has no bold letters: as much as MuPDF adds to them.
 static const float boldness = 0.02f;
 
+// How much its letters hide of what lies below them.
+static float fillOf(fz_context *ctx, ofd_xml *element, ofd_graphic_unit *unit)
+{
+    if (unit->param.fill.kind == COLOR_UNSET)
+        unit->param.fill = ofd_black(ctx);
+    const char *filled = fz_xml_att(element, "Fill");
+    return !filled || ofd_is_true(filled) ? float(fz_mini(unit->alpha, unit->param.fill.alpha)) / 255 : 0;
+}
+
+static float outlineOf(ofd_xml *element, const ofd_graphic_unit &unit)
+{
+    return ofd_is_true(fz_xml_att(element, "Stroke")) && unit.param.stroke.kind != COLOR_UNSET
+        ? float(fz_mini(unit.alpha, unit.param.stroke.alpha)) / 255
+        : 0;
+}
+
+bool ofd_is_unseen_text(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_xml *element)
+{
+    ofd_graphic_unit unit;
+    ofd_parse_graphic_unit(ctx, doc, page, element, &unit);
+    return fillOf(ctx, element, &unit) <= 0 && outlineOf(element, unit) <= 0;
+}
+
 static void drawText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run,
     ofd_xml *element, const ofd_text_layout *layout)
 {
     const ofd_gstate *state = ofd_state(run);
     ofd_graphic_unit unit = state->unit;
     ofd_parse_graphic_unit(ctx, doc, page, element, &unit);
-    if (unit.param.fill.kind == COLOR_UNSET)
-        unit.param.fill = ofd_black(ctx);
-    const char *filled = fz_xml_att(element, "Fill");
-    const float fill = !filled || ofd_is_true(filled)
-        ? float(fz_mini(unit.alpha, unit.param.fill.alpha)) / 255
-        : 0;
-    const bool stroked = ofd_is_true(fz_xml_att(element, "Stroke")) && unit.param.stroke.kind != COLOR_UNSET;
-    const float outline = stroked ? float(fz_mini(unit.alpha, unit.param.stroke.alpha)) / 255 : 0;
+    const float fill = fillOf(ctx, element, &unit), outline = outlineOf(element, unit);
     const bool plain = doc->run_flags & RUN_PLAIN_DEVICE;
     const bool reads = doc->run_flags & RUN_UNSEEN_TEXT;
-    const bool unseen = fill <= 0
-        && outline <= 0; // such as the text of a scanned page, which can be searched
+    const bool unseen = fill <= 0 && outline <= 0;
     if (!unit.visible || (unseen && !plain && !reads))
         return;
 

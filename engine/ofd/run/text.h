@@ -58,6 +58,9 @@ void ofd_drop_text_layout(ofd_text_layout *layout);
 // From the first letter that is seen to the last, in the object's millimetres; 0 when that cannot be told.
 float ofd_text_width(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_xml *element);
 
+// One that shows nothing, such as that of a scanned page: it is searched, not looked at.
+bool ofd_is_unseen_text(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_xml *element);
+
 // The offsets of a DeltaX or DeltaY text: plain numbers and "g N V" for N times V. At most limit of them.
 void ofd_parse_text_deltas(const char *text, size_t limit, std::vector<float> &out);
 

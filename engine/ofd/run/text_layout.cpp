@@ -99,6 +99,7 @@ static void fillSlots(
     const char *text, int *position, const GlyphLists &lists, size_t offsets, TextCode &code)
 {
     std::vector<int> characters;
+    characters.reserve(std::min(strlen(text), mostCharacters));
     while (*text && characters.size() < mostCharacters) {
         int rune = 0;
         text += fz_chartorune(&rune, text);
@@ -111,6 +112,7 @@ static void fillSlots(
         const size_t room = size_t(end - list->first), count = std::min(size_t(list->second.count), room);
         joined += count - std::min(list->second.glyphs.size(), count);
     }
+    code.slots.reserve(characters.size());
     const bool byGlyph = joined && offsets > 0 && offsets + joined + 1 <= characters.size();
     for (int i = first; i < end;) {
         const auto at = lists.find(i);
@@ -130,6 +132,7 @@ static void fillSlots(
 // Missing offsets repeat the last one given; without any there is no step.
 static void fillOffsets(const char *text, size_t count, std::vector<float> &out)
 {
+    out.reserve(count);
     ofd_parse_text_deltas(text, count, out);
     out.resize(count, out.empty() ? 0.0f : out.back());
 }
@@ -244,6 +247,8 @@ static void hideKeyword(const std::string &keyword, ofd_xml *element, std::vecto
 static void placeTextCode(const TextCode &code, int index, float *x, float *y, ofd_text_layout *layout)
 {
     size_t step = 0;
+    if (layout->glyphs.empty()) // most objects have one code
+        layout->glyphs.reserve(code.slots.size());
     for (size_t i = 0; i < code.slots.size();) {
         // Characters of a ligature without offsets of their own share its room.
         size_t end = i + 1;

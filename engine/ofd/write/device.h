@@ -21,7 +21,7 @@ enum ofd_clip_kind { CLIP_NONE, CLIP_PATH, CLIP_STROKE, CLIP_TEXT, CLIP_STROKED_
 // A clip or group that is open. It holds for what is drawn until it ends, with those below it.
 struct ofd_clip {
     int kind;
-    bool exact;       // `rect` says all
+    bool exact;       // `rect` says all, or another clip below it does
     fz_rect rect;     // of this clip and all below it that are rectangles
     fz_rect bounds;   // nothing outside shows
     fz_buffer *shape; // else: the Path element from behind its Boundary on

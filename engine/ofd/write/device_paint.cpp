@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <cstring>
 
 namespace {
 
@@ -78,8 +79,9 @@ void ofd_put_stroke(fz_context *ctx, fz_buffer *out, const fz_stroke_state *stro
     if (stroke->dash_phase != 0)
         ofd_put_attribute(ctx, out, "DashOffset", { stroke->dash_phase * scale });
     fz_append_string(ctx, out, " DashPattern=\"");
+    const float *const dashes = stroke->dash_list; // may go on behind the record
     for (int i = 0; i < stroke->dash_len; ++i)
-        ofd_put_number(ctx, out, stroke->dash_list[i] * scale, 4);
+        ofd_put_number(ctx, out, dashes[i] * scale, 4);
     out->data[out->len - 1] = '"';
 }
 
@@ -203,6 +205,18 @@ bool ofd_is_clipped(const ofd_page_device *device)
     return !isWithin(device->clips[0].rect, top.rect);
 }
 
+// Some programs clip to the same shape for each object anew, and never end the clips before.
+static bool standsBelow(const ofd_page_device *device, int place)
+{
+    const fz_buffer *const shape = device->clips[place].shape;
+    for (int i = 1; i < place; ++i) {
+        const fz_buffer *const other = device->clips[i].exact ? nullptr : device->clips[i].shape;
+        if (other && other->len == shape->len && !memcmp(other->data, shape->data, shape->len))
+            return true;
+    }
+    return false;
+}
+
 void ofd_put_clips(fz_context *ctx, ofd_page_device *device, fz_rect bounds, float x, float y)
 {
     fz_buffer *out = device->out;
@@ -217,8 +231,12 @@ void ofd_put_clips(fz_context *ctx, ofd_page_device *device, fz_rect bounds, flo
         ofd_clip *clip = &device->clips[i];
         if (clip->exact)
             continue;
-        if (!clip->shape)
+        if (!clip->shape) {
             makeShape(ctx, clip);
+            clip->exact = standsBelow(device, i);
+            if (clip->exact)
+                continue;
+        }
         begin();
         fz_append_buffer(ctx, out, clip->shape);
     }

@@ -197,12 +197,19 @@ std::string outlines(const Parts &parts, const std::string &name)
     return head + strings + charset + glyphs + settings;
 }
 
-std::string names(const std::string &name)
+struct Metrics {
+    int ascent, descent; // the latter below 0
+    bool bold, italic;
+};
+
+std::string names(const std::string &name, const Metrics &metrics)
 {
     const int ids[] = { 1, 2, 4, 6 }; // family, style, full name, PostScript name
+    // Where others stand in for letters that it lacks, they get its style by this name.
+    const char *const styles[] = { "Regular", "Bold", "Italic", "Bold Italic" };
     std::string records, texts;
     for (const int id : ids) {
-        const std::string text = id == 2 ? "Regular" : name;
+        const std::string text = id == 2 ? styles[metrics.bold + 2 * metrics.italic] : name;
         for (const unsigned value :
             { 3u, 1u, 0x409u, unsigned(id), 2 * unsigned(text.size()), unsigned(texts.size()) })
             put(&records, value, 2);
@@ -214,11 +221,6 @@ std::string names(const std::string &name)
         put(&table, value, 2);
     return table + records + texts;
 }
-
-struct Metrics {
-    int ascent, descent; // the latter below 0
-    bool bold, italic;
-};
 
 std::string head(const fz_rect &box, const Metrics &metrics)
 {
@@ -296,7 +298,7 @@ void assemble(Parts *parts, const std::string &name, ofd_font_plan plan, const M
         { "cmap",
             kw_new_character_table(std::map<unsigned, int>(plan.characters.begin(), plan.characters.end())) },
         { "head", head(parts->box, metrics) }, { "hhea", horizontalHead(metrics, count) }, { "hmtx", widths },
-        { "maxp", limits }, { "name", names(name) }, { "post", post } };
+        { "maxp", limits }, { "name", names(name, metrics) }, { "post", post } };
     hb_face_t *face = hb_face_builder_create();
     for (const auto &table : tables) {
         hb_blob_t *blob = hb_blob_create(

@@ -366,8 +366,9 @@ int ofd_end_page(fz_context *ctx, ofd_package_writer *writer, int number)
     fz_drop_device(ctx, writer->device);
     writer->device = nullptr;
     fz_append_string(ctx, writer->content, "</ofd:Layer>\n</ofd:Content>\n</ofd:Page>\n");
-    if (kw_is_xml_too_large(writer->content->data, writer->content->len))
-        kw_refuse_large_page(ctx, number); // nobody could read it again
+    for (const fz_buffer *xml : { writer->content, writer->units, writer->annots })
+        if (kw_is_xml_too_large(xml->data, xml->len))
+            kw_refuse_large_page(ctx, number); // nobody could read it again
     const int part = writer->parts++;
     if (writer->units->len > 0)
         writeUnits(ctx, writer, part);
