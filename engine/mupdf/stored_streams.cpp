@@ -64,7 +64,8 @@ public:
                 found.copy(plain.grow(length, part.length), part.length);
                 length += part.length;
             }
-            *plain.grow(length++, 1) = '\n'; // no word goes on in the next part
+            *plain.grow(length++, 1) = '\r'; // nothing goes on in the next part (7.8.2); no string may hold
+                                             // it
             return true;
         });
     }

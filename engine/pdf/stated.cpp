@@ -71,13 +71,16 @@ bool wantsLooks(fz_context *ctx, const Page &page, pdf_obj *annot)
                 && !pdf_is_stream(ctx, pdf_dict_get(ctx, looks, state))));
 }
 
-// A form that shows the looks upright; a new reference.
-pdf_obj *newUpright(fz_context *ctx, const Page &page, pdf_obj *looks, fz_matrix m, fz_rect place)
+// A form that shows these looks, or nothing; a new reference.
+pdf_obj *newForm(fz_context *ctx, const Page &page, pdf_obj *looks, fz_matrix m, fz_rect place)
 {
     return kw_with(ctx, pdf_new_dict(ctx, page.pdf, 1), pdf_drop_obj, [&](pdf_obj *resources) {
-        pdf_dict_putp(ctx, resources, "XObject/Looks", looks);
         return kw_with(ctx, fz_new_buffer(ctx, 64), fz_drop_buffer, [&](fz_buffer *content) {
-            fz_append_printf(ctx, content, "%g %g %g %g %g %g cm /Looks Do", m.a, m.b, m.c, m.d, m.e, m.f);
+            if (looks) {
+                pdf_dict_putp(ctx, resources, "XObject/Looks", looks);
+                fz_append_printf(
+                    ctx, content, "%g %g %g %g %g %g cm /Looks Do", m.a, m.b, m.c, m.d, m.e, m.f);
+            }
             return pdf_new_xobject(ctx, page.pdf, place, fz_identity, resources, content);
         });
     });
@@ -96,17 +99,17 @@ void keepLooks(fz_context *ctx, const Page &page, pdf_annot *annot, pdf_obj *own
         if (isButton && !state)
             pdf_dict_put(ctx, own, PDF_NAME(AS), state = PDF_NAME(Off));
         const bool isDrawn = pdf_is_stream(ctx, shown) && pdf_is_local_object(ctx, pdf, shown);
-        if (!shown) // others may draw a ground
-            pdf_dict_del(ctx, own, PDF_NAME(MK));
+        const fz_rect box = pdf_dict_get_rect(ctx, own, PDF_NAME(Rect));
+        if (!pdf_is_stream(ctx, shown) && !isButton) // others may draw something
+            pdf_dict_put_drop(ctx, pdf_dict_put_dict(ctx, own, PDF_NAME(AP), 1), PDF_NAME(N),
+                newForm(ctx, page, nullptr, fz_identity, box));
         if (!pdf_is_stream(ctx, shown) || (!isDrawn && !isUpright))
             return;
         fz_matrix toPage = pdf_annot_transform(ctx, annot);
-        if (isUpright) { // round its upper left corner (12.5.3)
-            const fz_rect box = pdf_dict_get_rect(ctx, own, PDF_NAME(Rect));
+        if (isUpright) // round its upper left corner (12.5.3)
             toPage = fz_concat(toPage,
                 fz_pre_translate(
                     fz_pre_rotate(fz_translate(box.x0, box.y1), float(page.turn)), -box.x0, -box.y1));
-        }
         const fz_rect place = fz_transform_rect(pdf_dict_get_rect(ctx, shown, PDF_NAME(BBox)),
             fz_concat(pdf_dict_get_matrix(ctx, shown, PDF_NAME(Matrix)), toPage));
         pdf_obj *const kept = isDrawn ? pdf_graft_mapped_object(ctx, map, shown)
@@ -115,7 +118,7 @@ void keepLooks(fz_context *ctx, const Page &page, pdf_annot *annot, pdf_obj *own
             pdf_obj *const all = pdf_dict_put_dict(ctx, own, PDF_NAME(AP), 1),
                            *const put = isButton ? pdf_dict_put_dict(ctx, all, PDF_NAME(N), 1) : all;
             pdf_dict_put_drop(ctx, put, isButton ? state : PDF_NAME(N),
-                isUpright ? newUpright(ctx, page, looks, toPage, place) : pdf_keep_obj(ctx, looks));
+                isUpright ? newForm(ctx, page, looks, toPage, place) : pdf_keep_obj(ctx, looks));
             pdf_dict_put_rect(ctx, own, PDF_NAME(Rect), place);
         });
     });
@@ -142,6 +145,20 @@ void keepAllLooks(fz_context *ctx, pdf_document *shown, const Page &page, int nu
             }
         });
     });
+}
+
+// Where nothing would be left of the page, readers choose for themselves what they show.
+void keepSize(fz_context *ctx, pdf_obj *page)
+{
+    fz_rect shown;
+    fz_matrix matrix;
+    pdf_obj *const seen = pdf_dict_get_inheritable(ctx, page, PDF_NAME(CropBox));
+    const fz_rect sheet = pdf_to_rect(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(MediaBox)));
+    if (!seen || !fz_is_empty_rect(fz_intersect_rect(pdf_to_rect(ctx, seen), sheet)))
+        return;
+    pdf_page_obj_transform(ctx, page, &shown, &matrix);
+    pdf_dict_put_rect(ctx, page, PDF_NAME(MediaBox), shown);
+    pdf_dict_put_rect(ctx, page, PDF_NAME(CropBox), shown);
 }
 
 // ---- pictures (7.4 and 8.9.5) ----
@@ -286,6 +303,7 @@ void kw_pdf_state_looks(fz_context *ctx, pdf_document *shown, pdf_document *copy
         pdf_obj *const object = pdf_lookup_page_obj(ctx, copy, i);
         const Page page = { copy, pdf_dict_get(ctx, object, PDF_NAME(Annots)),
             pdf_to_int(ctx, pdf_dict_get_inheritable(ctx, object, PDF_NAME(Rotate))), fields };
+        keepSize(ctx, object);
         const int count = pdf_array_len(ctx, page.annots);
         bool wanted = false;
         for (int k = 0; k < count && !wanted; ++k)

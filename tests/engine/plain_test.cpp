@@ -344,7 +344,9 @@ TEST(Plain, AnnotationsShowTheSameOnPaper)
         "/Subtype/Stamp/F 28" + looks, "/Subtype/Stamp/F 4/Name/Draft" + states,
         "/Subtype/Stamp/F 4/AS/On" + states, field + "/Btn" + states, field + "/Btn/F 4/AS/Off" + states,
         field + "/Btn/F 4/V/Yes/AS/Yes" + states, field + "/Btn/Ff 65536" + looks,
-        field + "/Tx/V(9)/DA(/Helv 99 Tf 0 g)", field + "/Sig" + looks };
+        field + "/Tx/V(9)/DA(/Helv 99 Tf 0 g)", field + "/Sig" + looks,
+        // Others draw what they like, and nothing is seen here.
+        field + "/Sig/F 4/MK<</BG[0]>>", "/Subtype/Stamp/F 4/AP 7" };
     for (const std::string &entries : cases) {
         Signed document(pageWith("", "0 g 0 620 220 9 re f",
             { { 5, "<</Type/Annot/Rect[9 640 99 740]" + entries + ">>" },
@@ -368,6 +370,35 @@ TEST(Plain, LettersMayFillTheirBox)
             { { 5, letters + "/Resources<<>>>>" },
                 { 6, pdfStream("", "9 0 -1 -1 1 1 d1 -1 -1 " + std::to_string(size) + " 2 re f") } });
         EXPECT_EQ(countOdd(path).first, size > 2);
+    }
+}
+
+// Some readers see the gap between the parts as a blank, others as nothing.
+TEST(Plain, NoTextGoesOnInTheNextPart)
+{
+    TestProvider provider;
+    const std::string begin = "BT /F 99 Tf 9 640 Td (1",
+                      font = "<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>";
+    for (const bool whole : { true, false }) {
+        Signed document(pageWith("", begin + (whole ? "0) Tj " : ""),
+            { { 3, "<</Type/Page/Parent 2 0 R/Contents[4 0 R 5 0 R]/Resources" + font + ">>" },
+                { 5, pdfStream("", whole ? "ET" : "0) Tj ET") } }));
+        ASSERT_EQ(document.sign(provider), KWPW_OK) << document.message();
+        const std::string sealed = readFile(document.save("sealed.pdf"));
+        EXPECT_EQ(sealed.find(begin) != sealed.npos, whole);
+    }
+}
+
+TEST(Plain, PagesThatNothingIsLeftOfHaveTheSizeThatIsShown)
+{
+    TestProvider provider;
+    for (const std::string box : { "[50 50 50 50]", "[5000 5000 6000 6000]" }) {
+        Signed document(pageWith("", "0 g 0 620 220 99 re f", {}, "/CropBox" + box));
+        const std::string before = looksOf(document);
+        ASSERT_EQ(document.sign(provider), KWPW_OK) << box << document.message();
+        const std::string sealed = document.save("sealed.pdf");
+        EXPECT_EQ(pdfObject(readFile(sealed), 3).find(box), std::string::npos) << box;
+        EXPECT_LE(difference(looksOf(Signed(sealed)), before), 0) << box;
     }
 }
 

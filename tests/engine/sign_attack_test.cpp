@@ -216,10 +216,9 @@ TEST(SignAttack, WhatOnlyOthersReadInAPackageLeavesADoubt)
                      "</ofd:MultiMedia></ofd:MultiMedias>" },
             { "Doc_0/new.png", "", pngWithProfile(squarePicture(99, 99, 99), profile) } };
     };
-    const auto line = [&](const std::string &colour, const std::string &path) -> std::vector<Change> {
+    const auto line = [&](const std::string &path) -> std::vector<Change> {
         return { { page, "<ofd:TextObject",
-            "<ofd:PathObject ID=\"77\" Boundary=\"0 0 9 9\"><ofd:StrokeColor Value=\"" + colour
-                + "\"/><ofd:AbbreviatedData>" + path
+            "<ofd:PathObject ID=\"77\" Boundary=\"0 0 9 9\"><ofd:AbbreviatedData>" + path
                 + "</ofd:AbbreviatedData></ofd:PathObject><ofd:TextObject" } };
     };
     const struct {
@@ -242,14 +241,17 @@ TEST(SignAttack, WhatOnlyOthersReadInAPackageLeavesADoubt)
             "0" },
         { "an attribute that is given twice", { { page, "<ofd:Layer", "<ofd:Layer Type=\"Body\"" } },
             "partly" },
-        { "a line by the letter", line("#FF 0 255", "M 0 0\nL 1e0,9 C"), "0" },
-        { "a line to which some go on", line("0 0 0", "M 0 0 T 9 9"), "partly" },
-        { "a colour beyond white, which is black here", line("300 255 255", "M 0 0 L 9 9"), "partly" },
+        { "a line by the letter", line("M 0 0\nL 1e0,9 C"), "0" },
+        { "a line to which some go on", line("M 0 0 T 9 9"), "partly" },
         { "a page of hexadecimal width", { { page, "Boundary=\"", "Boundary=\"0x" } }, "partly" },
         { "a text that only some see through",
             { { page, "<ofd:TextObject", "<ofd:TextObject Alpha=\"2e2\"" } }, "partly" },
         { "a text that is more than opaque", { { page, "<ofd:TextObject", "<ofd:TextObject Alpha=\"300\"" } },
             "partly" },
+        { "a white that is black here",
+            { { page, "<ofd:TextCode", "<ofd:FillColor Value=\"300 300 300\"/><ofd:TextCode" } }, "partly" },
+        { "a colour that is partly hexadecimal",
+            { { page, "<ofd:TextCode", "<ofd:FillColor Value=\"#a0 0 0\"/><ofd:TextCode" } }, "0" },
         { "a page that is cut, for those who read it so",
             { { root, "<ofd:PhysicalBox>", "<ofd:PhysicalBox><![CDATA[0 0 10 10]]>" } }, "partly" },
         { "a page that is cut for those who read up to a comment",

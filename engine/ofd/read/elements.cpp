@@ -89,17 +89,18 @@ static const struct {
 };
 
 // What those attributes and elements hold that place things and let them show: so many numbers, * any, a
-// whole one (#), one up to 255 (%) or a yes or no (?), or never a yes (-): sizes would follow the window. The
-// commands of a path (~), and the parts of a colour (c).
+// whole one (#), those of a colour, up to 255 each (%), or a yes or no (?), or never a yes (-): sizes would
+// follow the window.
+// A path (~) has the standard's commands.
 static const struct {
     std::string_view name;
     char holds;
 } values[] = { { "Boundary", '4' }, { "CTM", '6' }, { "Size", '1' }, { "X", '1' }, { "Y", '1' },
-    { "DeltaX", '*' }, { "DeltaY", '*' }, { "HScale", '1' }, { "Alpha", '%' }, { "LineWidth", '1' },
-    { "DashPattern", '*' }, { "Visible", '?' }, { "Fill", '?' }, { "Stroke", '?' }, { "PhysicalBox", '4' },
-    { "ApplicationBox", '4' }, { "ReadDirection", '#' }, { "CharDirection", '#' }, { "CodePosition", '#' },
-    { "CodeCount", '#' }, { "GlyphCount", '#' }, { "NoZoom", '-' }, { "NoRotate", '-' },
-    { "AbbreviatedData", '~' }, { "Value", 'c' } };
+    { "DeltaX", '*' }, { "DeltaY", '*' }, { "HScale", '1' }, { "Alpha", '%' }, { "Value", '%' },
+    { "LineWidth", '1' }, { "DashPattern", '*' }, { "Visible", '?' }, { "Fill", '?' }, { "Stroke", '?' },
+    { "PhysicalBox", '4' }, { "ApplicationBox", '4' }, { "ReadDirection", '#' }, { "CharDirection", '#' },
+    { "CodePosition", '#' }, { "CodeCount", '#' }, { "GlyphCount", '#' }, { "NoZoom", '-' },
+    { "NoRotate", '-' }, { "AbbreviatedData", '~' } };
 
 namespace {
 
@@ -253,22 +254,6 @@ struct Letters {
 static constexpr Letters offsetLetters("0123456789+-.,eEgG \t\r\n"),
     pathLetters("0123456789+-.,eE \t\r\nSMLQBAC");
 
-// Each up to 255, or behind a # in hexadecimal digits. What lies beyond is black for one program, and white
-// for another.
-static bool areColours(const std::string &text)
-{
-    for (const char *at = text.c_str(); *at;) {
-        char *end = nullptr;
-        if (*at == '#')
-            at += 1 + strspn(at + 1, "0123456789abcdefABCDEF");
-        else if (const double value = strtod(at, &end); value < 0 || value > 255)
-            return false;
-        else
-            at = std::max<const char *>(end, at + 1);
-    }
-    return true;
-}
-
 // XML Schema 2, 3.2.5
 static bool areNumbers(std::string_view text, int count)
 {
@@ -292,6 +277,23 @@ static bool areNumbers(std::string_view text, int count)
             return false;
     }
     return !count;
+}
+
+// Others go to the nearest one that there is, or count from 0 again. A "#" begins a hexadecimal one.
+static bool areShares(std::string_view text)
+{
+    int count = 0;
+    for (; !text.empty(); ++count) {
+        const size_t end = std::min(text.find_first_of(" ,\t\r\n"), text.size());
+        const std::string one(text.substr(0, end));
+        text.remove_prefix(std::min(end + 1, text.size()));
+        if (one.empty())
+            --count;
+        else if (one[0] != '#'
+            && (!areNumbers(one, 1) || one.find_first_of("eE-") != one.npos || atof(one.c_str()) > 255))
+            return false;
+    }
+    return count == 1 || count == 3 || count == 4;
 }
 
 // What nobody can read counts as missing, which means yes: a "True" does no harm.
@@ -329,13 +331,11 @@ static bool hasValue(std::string_view name, std::string_view text)
             longest = std::max(longest, longestNumber(text));
             return value.holds == '?' ? isDecided(text)
                 : value.holds == '~'  ? pathLetters.make(text)
-                : value.holds == 'c'  ? areColours(std::string(text))
                 : value.holds == '-'  ? isDecided(text) && text.find_first_of("1tT") == text.npos
                 : value.holds == '*'  ? offsetLetters.make(text)
                 // Programs add a fraction, which changes little, but "2e2" means 2 to many.
                 : value.holds == '#' ? areNumbers(text, 1) && text.find_first_of("eE") == text.npos
-                : value.holds == '%' ? areNumbers(text, 1) && text.find_first_of("eE-") == text.npos
-                    && atof(std::string(text).c_str()) <= 255
+                : value.holds == '%' ? areShares(text)
                                      : areNumbers(text, value.holds - '0');
         }
     return true;
