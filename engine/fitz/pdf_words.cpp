@@ -49,26 +49,32 @@ private:
 
 int digitOf(int byte) { return isdigit(byte) ? byte - '0' : isxdigit(byte) ? tolower(byte) - 'a' + 10 : -1; }
 
-// What others take for another number, or for none.
-bool isOddNumber(std::string_view word)
-{
-    const size_t begin = word[0] == '+' || word[0] == '-';
-    const auto isDigit = [&](size_t at) { return at < word.size() && word[at] >= '0' && word[at] <= '9'; };
-    uint64_t value = 0;
-    size_t at = begin;
-    for (; isDigit(at); ++at)
-        value = std::min<uint64_t>(value * 10 + uint64_t(word[at] - '0'), INT32_MAX + uint64_t(1));
-    if (at == word.size())
-        return at == begin || value > INT32_MAX;
-    if (word[at] != '.')
-        return begin || at;
-    size_t end = at + 1;
-    while (isDigit(end))
-        ++end;
-    return end != word.size() || end == begin + 1;
-}
+bool beginsNumber(int byte) { return unsigned(byte - '+') < 15 && byte != ','; }
 
-bool hasLetters(std::string_view word) { return word.find_first_not_of("0123456789+-.") != word.npos; }
+// By 7.3.3. What only begins so is odd: others take it for another number, or for none.
+void readNumber(std::string_view word, kw_pdf_token *token)
+{
+    static const double units[] = { 1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8, 1e9 };
+    const ptrdiff_t mostDigits = 18, mostAfterPoint = 9;
+    const bool isNegative = word[0] == '-', isSigned = isNegative || word[0] == '+';
+    const char *at = word.data() + isSigned, *const end = word.data() + word.size(), *const begin = at;
+    uint64_t digits = 0;
+    for (; at != end && unsigned(*at - '0') < 10; ++at)
+        digits = digits * 10 + unsigned(*at - '0');
+    const bool isWhole = at == end;
+    const char *const point = isWhole || *at != '.' ? at : at++;
+    for (; at != end && unsigned(*at - '0') < 10; ++at)
+        digits = digits * 10 + unsigned(*at - '0');
+    const ptrdiff_t after = std::max<ptrdiff_t>(at - point - 1, 0), count = point - begin + after;
+    token->value = double(digits) / units[std::min(after, mostAfterPoint)];
+    if (count >= mostDigits || after > mostAfterPoint)
+        token->value = strtod(std::string(begin, at).c_str(), nullptr);
+    token->is_odd = at != end || !count || (isWhole && token->value > INT32_MAX);
+    token->has_letters = token->is_odd && word.find_first_not_of("0123456789+-.") != word.npos;
+    token->number = !isWhole || isSigned || count >= mostDigits ? -1 : int64_t(digits);
+    token->value = isNegative ? -token->value : token->value;
+    token->is_number = true;
+}
 
 // Answers false where it takes more.
 bool readShort(kw_pdf_text &text, kw_pdf_token *token)
@@ -77,28 +83,17 @@ bool readShort(kw_pdf_text &text, kw_pdf_token *token)
     if (!bytes)
         return false;
     const unsigned char *const last = bytes + std::min(text.left(), kw_pdf_longest_name);
-    uint64_t number = 0;
-    for (; at != last && *at >= '0' && *at <= '9'; ++at)
-        number = number * 10 + uint64_t(*at - '0');
-    const bool isWord = token->kind == KW_PLAIN_WORD;
-    if (isWord && at != bytes && at - bytes < 18
-        && (at == last || kw_pdf_kind_of(char(*at)) != KW_PDF_REGULAR)) {
-        token->number = int64_t(number);
-        token->length = size_t(at - bytes);
-        token->is_odd = number > INT32_MAX;
-        text.skip(token->length);
-        return true;
-    }
     while (at != last && kw_pdf_kind_of(char(*at)) == KW_PDF_REGULAR && *at != '#')
         ++at;
-    const size_t length = size_t(at - bytes);
-    if (length == kw_pdf_longest_name || (at != last && *at == '#'))
+    token->length = size_t(at - bytes);
+    if (token->length == kw_pdf_longest_name || (at != last && *at == '#'))
         return false;
-    const std::string_view word(reinterpret_cast<const char *>(bytes), length);
-    token->is_odd = isWord && isOddNumber(word);
-    token->has_letters = isWord && hasLetters(word);
-    Summing(token).addAll(bytes, length);
-    text.skip(length);
+    text.skip(token->length);
+    token->has_letters = token->kind == KW_PLAIN_WORD;
+    if (token->kind == KW_PLAIN_WORD && beginsNumber(*bytes))
+        readNumber({ reinterpret_cast<const char *>(bytes), token->length }, token);
+    else
+        Summing(token).addAll(bytes, size_t(at - bytes));
     return true;
 }
 
@@ -124,20 +119,20 @@ void readRegular(kw_pdf_text &text, kw_pdf_token *token)
             word += char(byte);
     }
     sum.finish();
-    if (word.empty())
-        return;
-    token->is_odd = isOddNumber(word);
-    token->has_letters = hasLetters(word);
-    token->number = word.size() < 18 && word.find_first_not_of("0123456789") == word.npos ? std::stoll(word)
-                                                                                          : -1;
+    token->has_letters = !word.empty();
+    if (!word.empty() && beginsNumber(word[0]))
+        readNumber(word, token);
 }
 
 void passString(kw_pdf_text &text)
 {
-    for (int depth = 1, byte = text.next(); depth && byte != EOF; byte = depth ? text.next() : byte) {
+    const auto counts = [](unsigned char byte) { return (byte & ~1) == '(' || byte == '\\'; }; // or ')'
+    for (int depth = 1; depth && text.pass(counts);) {
+        const int byte = text.next();
         if (byte == '\\')
             text.next();
-        depth += int(byte == '(') - int(byte == ')');
+        else
+            depth += byte == '(' ? 1 : -1;
     }
 }
 
@@ -189,7 +184,7 @@ bool kw_pdf_read_word(kw_pdf_text &text, kw_pdf_token *token)
     token->place = text.place();
     token->number = -1;
     token->sum = 0;
-    token->is_odd = token->has_letters = false;
+    token->is_number = token->is_odd = token->has_letters = false;
     if (kw_pdf_is_regular(byte)) {
         const std::string_view last = "endobj"; // often the next object follows without a blank
         static const uint64_t endobj = kw_pdf_sum_of(KW_PLAIN_WORD, last);
@@ -222,7 +217,7 @@ bool kw_pdf_read_word(kw_pdf_text &text, kw_pdf_token *token)
         if (twice)
             text.next();
         else if (byte == '<')
-            while (text.peek() != EOF && text.next() != '>') { }
+            text.skip(text.pass([](unsigned char byte) { return byte == '>'; }));
     }
     return byte != EOF;
 }

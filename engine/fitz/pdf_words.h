@@ -81,6 +81,15 @@ public:
         }
     }
     void skip(size_t count) { at += count; }
+    // Goes to the next such byte. False when there is none.
+    template <class Is> bool pass(const Is &is)
+    {
+        do
+            while (at != end && !is(*at))
+                ++at;
+        while (at == end && refill());
+        return at != end;
+    }
     // Goes behind the next such word. False when there is none.
     bool find(std::string_view word)
     {
@@ -146,10 +155,12 @@ enum kw_pdf_word_kind {
 struct kw_pdf_token {
     kw_pdf_word_kind kind = KW_NO_WORD;
     int64_t place = 0;
-    int64_t number = -1;             // when it is one, and not less than zero
+    int64_t number = -1;             // when it is a whole one without a sign
+    double value = 0;                // of any number
     uint64_t sum = 0, beginning = 0; // of all its bytes, and of those of the longest name; none of a string
     size_t length = 0;
-    bool is_odd = false; // it begins like a number, and is none (7.3.3) or needs more than 32 bits
+    bool is_number = false;   // it begins like one, but
+    bool is_odd = false;      // is none (7.3.3) or needs more than 32 bits
     bool has_letters = false; // it is a word, and no number however carelessly written
 };
 

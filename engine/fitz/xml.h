@@ -66,6 +66,32 @@ int fz_xml_is_tag(ofd_xml *node, const char *name);
 ofd_xml *fz_xml_find(ofd_xml *node, const char *name); // from the node itself along its siblings
 ofd_xml *fz_xml_find_next(ofd_xml *node, const char *name);
 ofd_xml *fz_xml_find_down(ofd_xml *node, const char *name);
+// For loops over the elements below one, those of that name or all; the current one may be removed.
+class kw_xml_children {
+public:
+    explicit kw_xml_children(ofd_xml *parent, const char *wanted = nullptr)
+        : name(wanted)
+        , first(name ? fz_xml_find_down(parent, name) : fz_xml_down(parent))
+    {
+    }
+    struct iterator {
+        const char *name;
+        ofd_xml *node, *next;
+        ofd_xml *operator*() const { return node; }
+        bool operator!=(const iterator &other) const { return node != other.node; }
+        iterator &operator++() { return *this = { name, next, after(name, next) }; }
+    };
+    iterator begin() const { return { name, first, after(name, first) }; }
+    iterator end() const { return { name, nullptr, nullptr }; }
+
+private:
+    static ofd_xml *after(const char *name, ofd_xml *node)
+    {
+        return name ? fz_xml_find_next(node, name) : fz_xml_next(node);
+    }
+    const char *name;
+    ofd_xml *first;
+};
 ofd_xml_attr *kw_xml_first_attribute(ofd_xml *node);
 ofd_xml_attr *kw_xml_next_attribute(ofd_xml_attr *attribute);
 const char *kw_xml_attribute_name(ofd_xml_attr *attribute);

@@ -32,32 +32,34 @@ struct Letter {
     bool isProper = true, hasRoot = false;
     int found = 0;
 
+    static Letter &of(void *letter) { return *static_cast<Letter *>(letter); }
+    void add(const xmlChar *some, int length)
+    {
+        words.append(reinterpret_cast<const char *>(some), size_t(length));
+    }
+
     int run(text part)
     {
         while (!part.empty() && !part.back()) // some programs write the end of their string, too
             part.remove_suffix(1);
         xmlSAXHandler handler = {};
         handler.initialized = XML_SAX2_MAGIC;
-        handler.internalSubset = [](void *letter, auto...) { static_cast<Letter *>(letter)->fail(); };
-        handler.serror = [](void *letter, xmlErrorPtr error) {
-            static_cast<Letter *>(letter)->judge(*error);
+        handler.internalSubset = [](void *letter, auto...) { of(letter).fail(); };
+        handler.serror = [](void *letter, xmlErrorPtr error) { of(letter).judge(*error); };
+        handler.characters = [](void *letter, const xmlChar *some, int length) {
+            of(letter).add(some, length);
         };
-        handler.characters = [](void *letter, const xmlChar *words, int length) {
-            static_cast<Letter *>(letter)->words.append(
-                reinterpret_cast<const char *>(words), size_t(length));
-        };
-        handler.comment = [](void *letter, const xmlChar *) { static_cast<Letter *>(letter)->split(); };
-        handler.cdataBlock = [](void *letter, const xmlChar *words, int length) {
-            static_cast<Letter *>(letter)->split();
-            static_cast<Letter *>(letter)->words.append(
-                reinterpret_cast<const char *>(words), size_t(length));
+        handler.comment = [](void *letter, const xmlChar *) { of(letter).split(); };
+        handler.cdataBlock = [](void *letter, const xmlChar *some, int length) {
+            of(letter).split();
+            of(letter).add(some, length);
         };
         handler.startElementNs = [](void *letter, const xmlChar *name, const xmlChar *, const xmlChar *uri,
                                      int bindings, const xmlChar **bound, int attributes, int,
                                      const xmlChar **all) {
-            static_cast<Letter *>(letter)->begin(textOf(name), textOf(uri), bindings, bound, attributes, all);
+            of(letter).begin(textOf(name), textOf(uri), bindings, bound, attributes, all);
         };
-        handler.endElementNs = [](void *letter, auto...) { static_cast<Letter *>(letter)->end(); };
+        handler.endElementNs = [](void *letter, auto...) { of(letter).end(); };
         static const bool ready = (xmlInitParser(), true); // before several threads are there
         parser = ready ? xmlNewParserCtxt() : nullptr;
         if (!parser)

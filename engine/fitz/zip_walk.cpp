@@ -113,6 +113,7 @@ struct Walk {
             *at = uint64_t(entry.offset) + stray + head + entry.compressed_size;
             return !((own.flags | entry.flags) & 1) && own.name == entry.name && own.method == entry.method
                 && fits(own.size, entry.size) && fits(own.compressed_size, entry.compressed_size)
+                && (own.crc == entry.crc || (!own.crc && (own.flags & 8)))
                 && ((!entry.method && own.compressed_size)
                     || !mayEndEarlier(*at - entry.compressed_size, entry));
         }

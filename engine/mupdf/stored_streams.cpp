@@ -109,7 +109,7 @@ private:
 void look(Work *work)
 {
     Reader reader(work->file);
-    const size_t step = 16, count = work->texts.size();
+    const size_t count = work->texts.size(), step = std::clamp<size_t>(count / 64, 1, 16); // neighbours
     for (size_t begin = work->next.fetch_add(step); begin < count; begin = work->next.fetch_add(step))
         for (size_t i = begin; i < std::min(begin + step, count); ++i)
             work->unusual[i] = !reader.read(work->texts[i]) || !work->isUsual(i, reader.text());
@@ -150,7 +150,8 @@ std::vector<size_t> kw_pdf_find_unusual(const fz_stream *file, const std::vector
     for (const kw_pdf_stored_text &text : texts)
         for (const kw_pdf_stored_stream &part : text)
             size += part.length;
-    const size_t share = 1 << 17, most = 4; // bytes, threads
+    const size_t share = 1 << 17,
+                 most = std::clamp(std::thread::hardware_concurrency(), 1u, 8u); // bytes, threads
     const auto lookHere = [&] { look(&work); };
     kw_share_work(std::clamp<size_t>(size / share, 1, most) - 1, lookHere, lookHere);
     std::vector<size_t> unusual;

@@ -15,20 +15,21 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <map>
 #include <string_view>
+#include <unordered_map>
 
 namespace {
 
-class Search;
+struct Search;
 
 struct Kind {
-    const char *name, *words;
+    std::string_view name;
+    const char *words;
     // Of a value: n number, u none below 0, i whole, b yes or no, 0 no, =12@ one of these (@ is 16), /A/B/
     // one of these names, [4n] so many, [*n] any number of them, [n,b] these, <Kind> such things by their
-    // names, Kind one of them, * anything, - nothing; & and, | or. Of an entry: ! it has to be there, ~ other
-    // values are only drawn anew. So are entries that aren't named here, but for those that programs write
-    // for themselves (annex E).
+    // names, Kind one of them, * anything, + the same, but no name that leads nowhere, - nothing; & and, |
+    // or. Of an entry: ! it has to be there, ~ other values are only drawn anew. So are entries that aren't
+    // named here, but for those that programs write for themselves (annex E).
     const char *entries;
     int drawn = -1;                             // as which its words are read
     bool (Search::*holds)(pdf_obj *) = nullptr; // what no pattern says
@@ -58,35 +59,27 @@ struct Thing {
     std::vector<int> users = {}; // what draws with it
 };
 
+bool isOnPaperAlone(fz_context *ctx, pdf_obj *annot)
+{
+    const int flags = pdf_dict_get_int(ctx, annot, PDF_NAME(F));
+    return (flags & PDF_ANNOT_IS_PRINT) && !(flags & PDF_ANNOT_IS_HIDDEN)
+        && (flags & (PDF_ANNOT_IS_NO_VIEW | PDF_ANNOT_IS_TOGGLE_NO_VIEW))
+        && !fz_is_empty_rect(pdf_dict_get_rect(ctx, annot, PDF_NAME(Rect)));
+}
+
 // Looks at each thing once in each part that it plays.
-class Search {
-public:
-    Search(fz_context *context, pdf_document *document)
-        : ctx(context)
-        , pdf(document)
-    {
-    }
-    void lookAtAll(int first, int last, kw_pdf_oddities *found);
-
-    bool isPlainMask(pdf_obj *mask) { return pdf_is_dict(ctx, get(mask, "G/Group")); } // 11.6.5.2
-    bool isPlainPicture(pdf_obj *picture);
-    bool isPlainColour(pdf_obj *colours);
-    bool isPlainShading(pdf_obj *shading);
-    bool isPlainTile(pdf_obj *tile);
-    bool isPlainFont(pdf_obj *font);
-    bool isPlainLayer(pdf_obj *layer);
-
-private:
+struct Search {
     fz_context *const ctx;
     pdf_document *const pdf;
-    std::vector<Thing> things;
-    std::map<std::pair<int, const Kind *>, int> numbers; // of objects
-    int current = 0;                                     // thing that is looked at
-    std::vector<int> drawings;                           // that wait for being read, and what they say
-    std::vector<kw_pdf_stored_text> texts;
-    std::vector<kw_pdf_words> words;
-    std::vector<char> isRead;
+    std::vector<Thing> things = {};
+    std::unordered_map<uint64_t, int> numbers = {}; // by object and kind
+    int current = 0;                                // thing that is looked at
+    std::vector<int> drawings = {};                 // that wait for being read, and what they say
+    std::vector<kw_pdf_stored_text> texts = {};
+    std::vector<kw_pdf_words> words = {};
     size_t profiles = 0;
+
+    bool isPlainMask(pdf_obj *mask) { return pdf_is_dict(ctx, get(mask, "G/Group")); } // 11.6.5.2
 
     pdf_obj *get(pdf_obj *object, const char *path) { return pdf_dict_getp(ctx, object, path); }
     bool is(pdf_obj *name, const char *wanted) { return !strcmp(pdf_to_name(ctx, name), wanted); }
@@ -101,559 +94,519 @@ private:
         one.what = std::max(what, one.what);
     }
 
-    int add(int user, pdf_obj *object, std::string_view kind);
-    bool fits(pdf_obj *value, std::string_view pattern);
-    void lookAt(int thing);
-    void lookAtAsked(int thing, const kw_pdf_asked &asked);
-    bool hasTwoShapes(pdf_obj *file, bool by_codes);
-    bool hasNarrowColour(pdf_obj *function, float from, float to, int colours);
-    bool addStored(pdf_obj *content, kw_pdf_stored_text *text);
-    void readHere(size_t drawing);
-    void readDrawings();
-    void lookAtAnnot(int page, int drawing, pdf_obj *annot, bool isTurned);
-    void lookAtPage(int number);
-    void spread();
-};
-
-int Search::add(int user, pdf_obj *object, std::string_view kind)
-{
-    const Kind *row = kinds;
-    while (row->name != kind)
-        ++row;
-    const int number = pdf_to_num(ctx, object), next = int(things.size()),
-              thing = number ? numbers.emplace(std::make_pair(number, row), next).first->second : next;
-    const bool inherits = user >= 0 && kind != "Tile" && kind != "Font"; // 7.8.3
-    if (thing == next)
-        things.push_back({ object, inherits ? things[size_t(user)].resources : nullptr, row });
-    if (user >= 0)
-        things[size_t(thing)].users.push_back(user);
-    return thing;
-}
-
-// What the value leads to is looked at later.
-bool Search::fits(pdf_obj *value, std::string_view pattern)
-{
-    for (const char sign : { '&', '|' })
-        if (const size_t end = pattern.find(sign); end != pattern.npos) {
-            const bool first = fits(value, pattern.substr(0, end));
-            return first == (sign == '|') ? first : fits(value, pattern.substr(end + 1));
-        }
-    const std::string_view inner = pattern.substr(1, pattern.size() - 2);
-    const bool isNumber = pdf_is_number(ctx, value);
-    switch (pattern[0]) {
-    case '*':
-        return true;
-    case 'n':
-        return isNumber;
-    case 'u':
-        return isNumber && pdf_to_real(ctx, value) >= 0;
-    case 'i':
-        return pdf_is_int(ctx, value);
-    case 'b':
-        return pdf_is_bool(ctx, value);
-    case '0':
-        return !pdf_to_bool(ctx, value);
-    case '-':
-        return false;
-    case '=':
-        return isNumber && pattern.find(char('0' + pdf_to_int(ctx, value))) != pattern.npos;
-    case '/': {
-        const std::string name = '/' + std::string(pdf_to_name(ctx, value)) + '/';
-        return name != "//" && pattern.find(name) != pattern.npos;
+    int add(int user, pdf_obj *object, std::string_view kind)
+    {
+        const Kind *row = kinds;
+        while (row->name != kind)
+            ++row;
+        const int number = pdf_to_num(ctx, object), next = int(things.size()),
+                  thing = number
+            ? numbers.emplace(uint64_t(number) << 8 | uint64_t(row - kinds), next).first->second
+            : next;
+        const bool inherits = user >= 0 && kind != "Pattern" && kind != "Font"; // 7.8.3
+        if (thing == next)
+            things.push_back({ object, inherits ? things[size_t(user)].resources : nullptr, row });
+        if (user >= 0)
+            things[size_t(thing)].users.push_back(user);
+        return thing;
     }
-    case '<':
-        for (int i = 0; i < pdf_dict_len(ctx, value); ++i)
-            add(current, pdf_dict_get_val(ctx, value, i), inner);
-        return pdf_is_dict(ctx, value);
-    case '[': {
-        const bool isRow = inner[0] == '*' || (inner[0] >= '0' && inner[0] <= '9');
-        const int length = pdf_array_len(ctx, value);
-        bool fit = pdf_is_array(ctx, value) && (!isRow || inner[0] == '*' || length == inner[0] - '0');
-        std::string_view left = inner;
-        for (int i = 0; i < length && fit; ++i) {
-            const std::string_view one = isRow ? inner.substr(1) : left.substr(0, left.find(','));
-            left.remove_prefix(std::min(one.size() + 1, left.size()));
-            fit = !one.empty() && fits(pdf_array_get(ctx, value, i), one);
-        }
-        return fit && (isRow || left.empty());
-    }
-    default:
-        if (!isNumber)
-            add(current, value, pattern);
-        return !isNumber;
-    }
-}
 
-void Search::lookAt(int thing)
-{
-    current = thing;
-    pdf_obj *const object = things[size_t(thing)].object, *const own = get(object, "Resources");
-    const Kind &kind = *things[size_t(thing)].kind;
-    const auto odd = [&](kw_pdf_plainness what, const char *key) {
-        note(thing, what, std::string(kind.words) + "（" + (*key ? key : kind.name) + "）的写法不通用");
-    };
-    if (own && kind.drawn != DRAWN_PAGE)
-        things[size_t(thing)].resources = own;
-    for (std::string_view left = kind.entries; left.find('!') != left.npos;
-         left.remove_prefix(left.find('!') + 1)) {
-        const std::string_view before = left.substr(0, left.find('!'));
-        char key[32] = "";
-        before.copy(key, sizeof key - 1, before.find_last_of(" ~") + 1);
-        if (pdf_is_null(ctx, get(object, key)))
-            odd(IS_SEEN_OTHERWISE, key);
-    }
-    for (int i = 0; i < pdf_dict_len(ctx, object); ++i) {
-        pdf_obj *const value = pdf_dict_get_val(ctx, object, i);
-        const char *const key = pdf_to_name(ctx, pdf_dict_get_key(ctx, object, i));
-        bool mild = false;
-        std::string_view pattern = patternOf(kind.entries, key, &mild);
-        if (pattern.empty() && pdf_is_stream(ctx, object))
-            pattern = patternOf(kinds->entries, key, &mild);
-        if (pattern.empty())
-            pattern = patternOf(kind.entries, "*", &mild);
-        const bool isOwn = strpbrk(key, ".:_") || !strncmp(key, "XX", 2),
-                   leadsNowhere = pdf_is_null(ctx, value);
-        // For MuPDF such an entry is there (7.3.10).
-        if (leadsNowhere ? things[size_t(thing)].page < 0 || pdf_is_stream(ctx, object)
-                         : pattern.empty() && !isOwn)
-            odd(IS_DRAWN, key);
-        else if (!leadsNowhere && !pattern.empty() && !fits(value, pattern))
-            odd(mild ? IS_DRAWN : IS_SEEN_OTHERWISE, key);
-    }
-    if (kind.holds && !(this->*kind.holds)(object))
-        odd(IS_SEEN_OTHERWISE, "");
-    if (kind.drawn < 0)
-        return;
-    const bool isStencil = pdf_dict_get_int(ctx, object, PDF_NAME(PaintType)) == 2;
-    things[size_t(thing)].drawn = isStencil ? DRAWN_STENCIL : kw_pdf_drawn(kind.drawn);
-    drawings.push_back(thing);
-}
-
-// ---- drawings ----
-
-void Search::lookAtAsked(int thing, const kw_pdf_asked &asked)
-{
-    const double most = 16; // times as large: so are the errors within a form
-    static const std::pair<std::string_view, const char *> parts[] = { { "ExtGState", "State" },
-        { "Font", "Font" }, { "ColorSpace", "Colour" }, { "Shading", "Shading" }, { "Properties", "Layer" },
-        { "XObject", "Form" }, { "Pattern", "Tile" } };
-    std::string_view kind = std::find_if(std::begin(parts), std::end(parts), [&](const auto &part) {
-        return part.first == asked.list;
-    })->second;
-    pdf_obj *const object = pdf_dict_gets(
-        ctx, pdf_dict_gets(ctx, things[size_t(thing)].resources, asked.list), asked.name.c_str());
-    const char wrongColour[] = "颜色的数值不符合颜色空间";
-    if (pdf_is_null(ctx, object)) {
-        const int numbers = asked.name == "DeviceGray" ? 1 : asked.name == "DeviceRGB" ? 3 : 4;
-        const bool isDevice = kind == "Colour" && !asked.name.compare(0, 6, "Device");
-        if (isDevice ? asked.use != numbers : kind != "Layer")
-            note(thing, IS_DRAWN, isDevice ? wrongColour : "绘图内容用到了文档中没有的资源");
-        return;
-    }
-    kind = is(get(object, "Subtype"), "Image")
-        ? pdf_to_bool(ctx, get(object, "ImageMask")) ? "Stencil" : "Image"
-        : kind == "Tile" && !pdf_is_stream(ctx, object) ? "Shades"
-                                                        : kind;
-    add(thing, object, kind);
-    if (kind == "Tile" && !asked.use != (pdf_dict_get_int(ctx, object, PDF_NAME(PaintType)) != 2))
-        note(thing, IS_DRAWN, wrongColour);
-    if (kind == "Form" && asked.detail > most)
-        note(thing, IS_DRAWN, "图形放大过多");
-    if (kind == "Form" ? asked.use : asked.use < 0 && kind != "Stencil") // 8.7.3.3, 9.3.6 and 9.6.4
-        note(thing, IS_DRAWN, "图形的颜色或文字取决于它所在的绘图内容");
-    if (kind == "Font" && asked.use && is(get(object, "Subtype"), "Type3")) // 9.3.6: readers disagree
-        note(thing, IS_DRAWN, "由图形组成的字形以特殊方式显示");
-    if (kind != "Colour")
-        return;
-    fz_colorspace *const space = pdf_load_colorspace(ctx, object);
-    if (asked.use != fz_colorspace_n(ctx, space)
-        || (fz_colorspace_is_indexed(ctx, space) && asked.detail != 0))
-        note(thing, IS_DRAWN, wrongColour);
-    fz_drop_colorspace(ctx, space);
-}
-
-bool Search::addStored(pdf_obj *content, kw_pdf_stored_text *text)
-{
-    bool all = pdf_is_array(ctx, content);
-    for (int i = 0; i < pdf_array_len(ctx, content) && all; ++i)
-        all = addStored(pdf_array_get(ctx, content, i), text);
-    return all || kw_pdf_add_stored(ctx, pdf, content, text);
-}
-
-// What only MuPDF can make out. Others may show what is lost here.
-void Search::readHere(size_t drawing)
-{
-    const Thing &thing = things[size_t(drawings[drawing])];
-    pdf_obj *const content = contentOf(thing);
-    if (!content)
-        return;
-    kw_pdf_take_lost();
-    fz_stream *const stream = thing.drawn == DRAWN_PAGE ? pdf_open_contents_stream(ctx, pdf, content)
-                                                        : pdf_open_stream(ctx, content);
-    fz_buffer *const bytes = kw_with(
-        ctx, stream, fz_drop_stream, [this](fz_stream *open) { return kw_read_drawing(ctx, open); });
-    words[drawing] = kw_pdf_read_words(
-        { reinterpret_cast<const char *>(bytes->data), bytes->len }, thing.drawn);
-    fz_drop_buffer(ctx, bytes);
-    if (kw_pdf_take_lost())
-        note(drawings[drawing], IS_DRAWN, "绘图内容不完整");
-}
-
-void Search::readDrawings()
-{
-    texts.assign(drawings.size(), {});
-    words.assign(drawings.size(), {});
-    isRead.assign(drawings.size(), false);
-    for (size_t i = 0; i < drawings.size(); ++i)
-        if (!addStored(contentOf(things[size_t(drawings[i])]), &texts[i]))
-            texts[i].clear();
-    kw_pdf_find_unusual(pdf->file, texts, [this](size_t i, std::string_view text) {
-        words[i] = kw_pdf_read_words(text, things[size_t(drawings[i])].drawn);
-        return isRead[i] = !texts[i].empty();
-    });
-    for (size_t i = 0; i < drawings.size(); ++i) {
-        const int thing = drawings[i];
-        if (!isRead[i])
-            readHere(i);
-        if (words[i].fault)
-            note(thing, IS_DRAWN, words[i].fault);
-        if (words[i].lost
-            && (things[size_t(thing)].drawn != DRAWN_FONT
-                || hasTwoShapes(things[size_t(thing)].object, false)))
-            note(thing, IS_SEEN_OTHERWISE, "绘图内容会有遗漏或变化");
-        if (words[i].paint && things[size_t(thing)].unseen)
-            note(thing, IS_SEEN_OTHERWISE, things[size_t(thing)].unseen);
-        for (const kw_pdf_asked &asked : words[i].asked)
-            lookAtAsked(thing, asked);
-    }
-    drawings.clear();
-}
-
-// Whatever draws with something that isn't plain, isn't either.
-void Search::spread()
-{
-    std::vector<int> &open = drawings;
-    for (size_t i = 0; i < things.size(); ++i)
-        if (things[i].what)
-            open.push_back(int(i));
-    while (!open.empty()) {
-        const Thing &from = things[size_t(open.back())];
-        open.pop_back();
-        for (const int user : from.users)
-            if (from.what > things[size_t(user)].what) {
-                note(user, from.what, from.rule);
-                open.push_back(user);
+    // What the value leads to is looked at later.
+    bool fits(pdf_obj *value, std::string_view pattern)
+    {
+        for (const char sign : { '&', '|' })
+            if (const size_t end = pattern.find(sign); end != pattern.npos) {
+                const bool first = fits(value, pattern.substr(0, end));
+                return first == (sign == '|') ? first : fits(value, pattern.substr(end + 1));
             }
-    }
-}
-
-// ---- what no pattern says ----
-
-// 8.9.5.1
-bool Search::isPlainPicture(pdf_obj *picture)
-{
-    const size_t head = 1 << 16;
-    pdf_obj *const filters = get(picture, "Filter"), *const decode = get(picture, "Decode");
-    const int last = pdf_array_len(ctx, filters) - 1;
-    pdf_obj *const packing = last < 0 ? filters : pdf_array_get(ctx, filters, last);
-    const float from = pdf_array_get_real(ctx, decode, 0), to = pdf_array_get_real(ctx, decode, 1);
-    if (pdf_to_bool(ctx, get(picture, "ImageMask")))
-        return !decode || (from + to == 1 && from * to == 0);
-    const pdf_xref_entry *const place = pdf_get_xref_entry_no_null(ctx, pdf, pdf_to_num(ctx, picture));
-    const bool isPhoto = is(packing, "DCTDecode") || is(packing, "JPXDecode");
-    if (!isPhoto)
-        return get(picture, "ColorSpace") && get(picture, "BitsPerComponent");
-    kw_photo photo; // it knows its size and its colours itself
-    if (last <= 0 && place->stm_ofs)
-        photo = kw_with(ctx, pdf_open_raw_stream(ctx, picture), fz_drop_stream, [&](fz_stream *stream) {
-            return kw_with(ctx, fz_new_buffer(ctx, head), fz_drop_buffer, [&](fz_buffer *bytes) {
-                bytes->len = fz_read(ctx, stream, bytes->data, head);
-                return kw_read_photo(ctx, bytes);
-            });
-        });
-    const int bits = pdf_dict_get_int(ctx, picture, PDF_NAME(BitsPerComponent));
-    const auto colours = [&] {
-        return kw_with(ctx, pdf_load_colorspace(ctx, get(picture, "ColorSpace")), fz_drop_colorspace,
-            [=](fz_colorspace *space) { return fz_colorspace_n(ctx, space); });
-    };
-    return !photo.colours
-        || (photo.width == pdf_to_int(ctx, get(picture, "Width"))
-            && photo.height == pdf_to_int(ctx, get(picture, "Height"))
-            && (is(packing, "JPXDecode")
-                    ? photo.colours < 4
-                    : (!bits || bits == 8) && int64_t(photo.width) * photo.height <= kw_most_whole_pixels
-                        && get(picture, "ColorSpace") && photo.colours == colours()));
-}
-
-// 8.6: profiles that make paper of ink, and inks that leave none, look otherwise to who passes them over.
-bool Search::isPlainColour(pdf_obj *colours)
-{
-    const size_t most = 200; // each takes a while, and honest documents have a few
-    pdf_obj *const kind = pdf_array_get(ctx, colours, 0), *const what = pdf_array_get(ctx, colours, 1);
-    if (!kind || !what)
-        return true;
-    if (is(kind, "Indexed") || is(kind, "I"))
-        kw_with(ctx, pdf_load_colorspace(ctx, what), fz_drop_colorspace, [=](fz_colorspace *base) {
-            const size_t length = pdf_to_str_len(ctx, pdf_array_get(ctx, colours, 3)), // 0: a stream
-                most = size_t(pdf_array_get_int(ctx, colours, 2)) + 1;
-            if (length && length < most * size_t(fz_colorspace_n(ctx, base)))
-                note(current, IS_DRAWN, "颜色表不完整");
-        });
-    if (is(kind, "Indexed") || is(kind, "I") || is(kind, "Pattern"))
-        return fits(what, "Colour");
-    if (is(kind, "Lab")) {
-        const float x = pdf_array_get_real(ctx, get(what, "WhitePoint"), 0),
-                    z = pdf_array_get_real(ctx, get(what, "WhitePoint"), 2);
-        return x > 0.9f && x < 1 && z > 0.8f && z < 1.1f;
-    }
-    if (is(kind, "ICCBased"))
-        kw_with(ctx, pdf_load_stream(ctx, what), fz_drop_buffer, [=](const fz_buffer *icc) {
-            fz_colorspace *const space = kw_new_profile_space(
-                ctx, icc->data, icc->len, pdf_dict_get_int(ctx, what, PDF_NAME(N)));
-            fz_drop_colorspace(ctx, space);
-            if (!space) // readers choose what to take in its place
-                note(current, IS_DRAWN, "颜色配置文件无法使用");
-        });
-    return ++profiles < most
-        && kw_with(ctx, pdf_load_colorspace(ctx, colours), fz_drop_colorspace, [=](fz_colorspace *space) {
-               float full[FZ_MAX_COLORS], light[3] = {};
-               std::fill_n(full, FZ_MAX_COLORS, 1.f);
-               if (fz_colorspace_is_device_n(ctx, space) && !kw_is_no_ink(ctx, space))
-                   fz_convert_color(
-                       ctx, space, full, fz_device_rgb(ctx), light, nullptr, fz_default_color_params);
-               return !kw_hides_colors(space) && std::min({ light[0], light[1], light[2] }) < 0.9f;
-           });
-}
-
-// 8.7.3.1: nobody knows which cell lies above the next one.
-bool Search::isPlainTile(pdf_obj *tile)
-{
-    const fz_rect box = pdf_dict_get_rect(ctx, tile, PDF_NAME(BBox));
-    const float slip = 1.001f, across = std::fabs(pdf_dict_get_real(ctx, tile, PDF_NAME(XStep))),
-                down = std::fabs(pdf_dict_get_real(ctx, tile, PDF_NAME(YStep)));
-    if (pdf_dict_get_int(ctx, tile, PDF_NAME(PaintType)) == 1 // else all have one colour
-        && (box.x1 - box.x0 > across * slip || box.y1 - box.y0 > down * slip))
-        note(current, IS_DRAWN, "图案的单元互相重叠");
-    const float least = 0.12f; // points: others give a pixel to all that is drawn
-    if (std::min(across, down) * fz_matrix_expansion(pdf_dict_get_matrix(ctx, tile, PDF_NAME(Matrix)))
-        < least)
-        note(current, IS_DRAWN, "图案的单元过小");
-    return true;
-}
-
-// 8.7.4.5: MuPDF knows the colours of 256 places, and mixes them between.
-bool Search::isPlainShading(pdf_obj *shading)
-{
-    pdf_obj *const functions = get(shading, "Function"), *const decode = get(shading, "Decode"),
-                   *const range = decode ? decode : get(shading, "Domain");
-    const int last = pdf_array_len(ctx, range) - 1, count = pdf_array_len(ctx, functions);
-    const float from = pdf_array_get_real(ctx, range, last - 1),
-                to = last < 1 ? 1 : pdf_array_get_real(ctx, range, last);
-    const int colours = kw_with(ctx, pdf_load_colorspace(ctx, get(shading, "ColorSpace")), fz_drop_colorspace,
-        [=](fz_colorspace *space) {
-            return functions && fz_colorspace_is_indexed(ctx, space) ? 0 : fz_colorspace_n(ctx, space);
-        });
-    pdf_obj *const coords = get(shading, "Coords");
-    const bool isRadial = pdf_array_len(ctx, coords) == 6;
-    if (!colours || (count && count != colours) || is(get(shading, "ColorSpace"), "Pattern")
-        || (isRadial && std::min(pdf_array_get_real(ctx, coords, 2), pdf_array_get_real(ctx, coords, 5)) < 0))
-        note(current, IS_DRAWN, "渐变的写法不符合标准");
-    for (int i = 0; functions && i < std::max(count, 1); ++i)
-        if (hasNarrowColour(
-                count ? pdf_array_get(ctx, functions, i) : functions, from, to, count ? 1 : colours))
-            note(current, IS_DRAWN, "渐变中有过窄的颜色");
-    return true;
-}
-
-// Whether some part of the function says what the places around it don't.
-bool Search::hasNarrowColour(pdf_obj *function, float from, float to, int colours)
-{
-    pdf_obj *const domain = get(function, "Domain"), *const bounds = get(function, "Bounds"),
-                   *const first = pdf_array_get(ctx, get(function, "Functions"), 0),
-                   *const colour = get(first ? first : function, "C0");
-    const int samples = pdf_array_get_int(ctx, get(function, "Size"), 0),
-              parts = samples ? samples : pdf_array_len(ctx, bounds) + 1;
-    if ((samples         ? pdf_array_len(ctx, get(function, "Range")) / 2
-                : colour ? pdf_array_len(ctx, colour)
-                         : 1)
-            != colours
-        || (first && pdf_array_len(ctx, get(function, "Encode")) != 2 * parts))
-        return true;
-    const float begin = pdf_array_get_real(ctx, domain, 0), end = pdf_array_get_real(ctx, domain, 1),
-                step = (to - from) / 255, close = 0.1f;
-    const auto edge = [=](int i) {
-        return samples  ? begin + (end - begin) * float(i) / float(samples)
-            : i < 1     ? begin
-            : i < parts ? pdf_array_get_real(ctx, bounds, i - 1)
-                        : end;
-    };
-    return kw_with(
-        ctx, pdf_load_function(ctx, function, 1, colours), pdf_drop_function, [=](pdf_function *loaded) {
-            for (int i = 0; i < parts && step > 0; ++i) {
-                const float middle = (edge(i) + edge(i + 1)) / 2,
-                            place = from + std::floor((middle - from) / step) * step;
-                float is[FZ_MAX_COLORS] = {}, around[4][FZ_MAX_COLORS] = {};
-                pdf_eval_function(ctx, loaded, &middle, 1, is, colours);
-                for (int k = 0; k < 4; ++k) {
-                    const float at = place + float(k - 1) * step;
-                    pdf_eval_function(ctx, loaded, &at, 1, around[k], colours);
-                }
-                for (int c = 0; c < colours && edge(i) < edge(i + 1); ++c) {
-                    const auto all = std::minmax({ around[0][c], around[1][c], around[2][c], around[3][c] });
-                    if (is[c] < all.first - close || is[c] > all.second + close)
-                        return true;
-                }
-            }
+        const std::string_view inner = pattern.substr(1, pattern.size() - 2);
+        const bool isNumber = pdf_is_number(ctx, value);
+        switch (pattern[0]) {
+        case '*':
+        case '+':
+            return true;
+        case 'n':
+            return isNumber;
+        case 'u':
+            return isNumber && pdf_to_real(ctx, value) >= 0;
+        case 'i':
+            return pdf_is_int(ctx, value);
+        case 'b':
+            return pdf_is_bool(ctx, value);
+        case '0':
+            return !pdf_to_bool(ctx, value);
+        case '-':
             return false;
-        });
-}
-
-bool Search::hasTwoShapes(pdf_obj *file, bool by_codes)
-{
-    return kw_with(ctx, pdf_load_stream(ctx, file), fz_drop_buffer,
-        [=](fz_buffer *bytes) { return kw_has_two_shapes(ctx, bytes, by_codes); });
-}
-
-// 9.6.5.4: where codes count, MuPDF may take another table of the font file than it should.
-bool Search::isPlainFont(pdf_obj *font)
-{
-    const int symbolic = 4, other = 32;
-    pdf_obj *const inner = pdf_array_get(ctx, get(font, "DescendantFonts"), 0),
-                   *const about = get(inner ? inner : font, "FontDescriptor"),
-                   *const file = get(about, "FontFile2");
-    const int flags = pdf_dict_get_int(ctx, about, PDF_NAME(Flags)) & (symbolic | other);
-    const bool byCodes = is(get(font, "Subtype"), "TrueType")
-        && (!get(font, "Encoding") || flags == symbolic);
-    pdf_obj *const compact = get(about, "FontFile3"), *const encoding = get(font, "Encoding"),
-                   *const names = get(encoding, "Differences"), *const widths = get(font, "Widths");
-    if (compact)
-        add(current, compact, "Program");
-    const int first = pdf_to_int(ctx, get(font, "FirstChar")), last = pdf_to_int(ctx, get(font, "LastChar"));
-    bool isOdd = (byCodes && names) || (widths && pdf_array_len(ctx, widths) <= last - first);
-    if (!compact && !file && !get(about, "FontFile") && !get(font, "CharProcs")) { // by readers' own fonts
-        const char *const order = pdf_to_str_buf(ctx, get(inner, "CIDSystemInfo/Ordering"));
-        isOdd = isOdd || (inner && !strcmp(order, "Identity"));
-        for (int i = 0; i < pdf_array_len(ctx, names) && !isOdd; ++i) {
-            const char *const name = pdf_to_name(ctx, pdf_array_get(ctx, names, i));
-            isOdd = *name && *name != '.' && !fz_unicode_from_glyph_name_strict(name);
+        case '=':
+            return isNumber && pattern.find(char('0' + pdf_to_int(ctx, value))) != pattern.npos;
+        case '/': {
+            const std::string name = '/' + std::string(pdf_to_name(ctx, value)) + '/';
+            return name != "//" && pattern.find(name) != pattern.npos;
+        }
+        case '<':
+            for (int i = 0; i < pdf_dict_len(ctx, value); ++i)
+                add(current, pdf_dict_get_val(ctx, value, i), inner);
+            return pdf_is_dict(ctx, value);
+        case '[': {
+            const bool isRow = inner[0] == '*' || (inner[0] >= '0' && inner[0] <= '9');
+            const int length = pdf_array_len(ctx, value);
+            bool fit = pdf_is_array(ctx, value) && (!isRow || inner[0] == '*' || length == inner[0] - '0');
+            std::string_view left = inner;
+            for (int i = 0; i < length && fit; ++i) {
+                const std::string_view one = isRow ? inner.substr(1) : left.substr(0, left.find(','));
+                left.remove_prefix(std::min(one.size() + 1, left.size()));
+                fit = !one.empty() && fits(pdf_array_get(ctx, value, i), one);
+            }
+            return fit && (isRow || left.empty());
+        }
+        default:
+            if (!isNumber)
+                add(current, value, pattern);
+            return !isNumber;
         }
     }
-    if (isOdd)
-        note(current, IS_DRAWN, "字体没有说明它的字形");
-    return !byCodes || !pdf_is_stream(ctx, file) || !hasTwoShapes(file, true);
-}
 
-bool Search::isPlainLayer(pdf_obj *layer)
-{
-    const auto isHidden = [&](const char *usage) {
-        return pdf_is_ocg_hidden(ctx, pdf, nullptr, usage, layer);
-    };
-    return !get(layer, "Usage/Zoom") && !get(layer, "Usage/Language") && !get(layer, "Usage/User")
-        && isHidden("View") == isHidden("Print");
-}
-
-// ---- annotations (12.5) ----
-
-bool isOnPaperAlone(fz_context *ctx, pdf_obj *annot)
-{
-    const int flags = pdf_dict_get_int(ctx, annot, PDF_NAME(F));
-    return (flags & PDF_ANNOT_IS_PRINT) && !(flags & PDF_ANNOT_IS_HIDDEN)
-        && (flags & (PDF_ANNOT_IS_NO_VIEW | PDF_ANNOT_IS_TOGGLE_NO_VIEW))
-        && !fz_is_empty_rect(pdf_dict_get_rect(ctx, annot, PDF_NAME(Rect)));
-}
-
-// What is noted at the page's drawing, the first seal puts right (stated.h).
-void Search::lookAtAnnot(int page, int drawing, pdf_obj *annot, bool isTurned)
-{
-    const int flags = pdf_dict_get_int(ctx, annot, PDF_NAME(F)),
-              type = pdf_annot_type_from_string(ctx, pdf_dict_get_name(ctx, annot, PDF_NAME(Subtype)));
-    const auto isOneOf = [=](std::initializer_list<int> types) {
-        return std::find(types.begin(), types.end(), type) != types.end();
-    };
-    pdf_obj *const looks = get(annot, "AP/N"),
-                   *const field = pdf_dict_get_inheritable(ctx, annot, PDF_NAME(FT));
-    const bool isOne = pdf_is_stream(ctx, looks), isMask = kw_pdf_is_mask(ctx, annot),
-               onlyHides = isMask && kw_pdf_only_hides(ctx, pdf, annot);
-    const char *const masked = "有内容在屏幕上或打印时被遮罩盖住";
-    if (isOnPaperAlone(ctx, annot) && onlyHides)
-        note(page, IS_MASKED, masked);
-    else if (isOnPaperAlone(ctx, annot))
-        note(page, IS_SEEN_OTHERWISE, "有只在打印时出现的批注");
-    if ((flags & (PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW))
-        || fz_is_empty_rect(pdf_dict_get_rect(ctx, annot, PDF_NAME(Rect))))
-        return;
-    if (pdf_obj *const layer = get(annot, "OC"))
-        add(page, layer, "Layer");
-    const int pushed = PDF_BTN_FIELD_IS_PUSHBUTTON,
-              odd = PDF_ANNOT_IS_NO_ZOOM | (isTurned ? PDF_ANNOT_IS_NO_ROTATE : 0);
-    const bool isField = field && pdf_dict_get_inheritable(ctx, annot, PDF_NAME(T)),
-               isLeftOut = (flags & PDF_ANNOT_IS_INVISIBLE)
-        || isOneOf({ PDF_ANNOT_LINK, PDF_ANNOT_POPUP, PDF_ANNOT_UNKNOWN })
-        || (type == PDF_ANNOT_WIDGET && !isField),
-               // Honest programs don't print the signs of notes, what is pushed, markers and thin lines.
-        saysLittle = isOneOf({ PDF_ANNOT_TEXT, PDF_ANNOT_FILE_ATTACHMENT }) || is(field, "Sig")
-        || pdf_to_int(ctx, pdf_dict_get_inheritable(ctx, annot, PDF_NAME(Ff))) & pushed
-        || (!looks
-            && (type == PDF_ANNOT_HIGHLIGHT
-                || (type == PDF_ANNOT_WIDGET && !pdf_dict_get_inheritable(ctx, annot, PDF_NAME(V)))
-                || (isOneOf({ PDF_ANNOT_SQUARE, PDF_ANNOT_CIRCLE, PDF_ANNOT_INK }) && !get(annot, "IC")
-                    && !get(annot, "BS"))));
-    if (flags & odd && !isLeftOut && type != PDF_ANNOT_TEXT)
-        note(drawing, IS_SEEN_OTHERWISE, "有不随页面缩放或旋转的批注");
-    if (looks && !isOne && type != PDF_ANNOT_WIDGET && !isLeftOut
-        && !pdf_is_stream(ctx, pdf_dict_get(ctx, looks, get(annot, "AS")))) // 12.5.5: MuPDF invents some
-        note(drawing, IS_SEEN_OTHERWISE, "有外观不明的批注");
-    if (type == PDF_ANNOT_LINK && !(flags & PDF_ANNOT_IS_PRINT) && kw_pdf_says_something(ctx, annot))
-        note(drawing, IS_SEEN_OTHERWISE, "有不打印的链接边框");
-    const bool isOnScreen = !(flags & PDF_ANNOT_IS_PRINT) && !saysLittle;
-    const char *const unseen = isLeftOut ? "其他程序会显示此处不显示的批注"
-        : isOnScreen && !isMask          ? "有屏幕上显示、却不打印的批注"
-                                         : nullptr;
-    if (isOnScreen && !isLeftOut && onlyHides)
-        note(page, IS_MASKED, masked);
-    else if (isOnScreen && !isLeftOut && (!looks || isMask)) // who masks a place is asked
-        note(isMask ? page : drawing, IS_SEEN_OTHERWISE, "有屏幕上显示、却不打印的批注");
-    for (int i = 0; i < (isOne ? 1 : pdf_dict_len(ctx, looks)); ++i) { // else one for each state
-        pdf_obj *const form = isOne ? looks : pdf_dict_get_val(ctx, looks, i);
-        if (!pdf_is_stream(ctx, form))
-            continue;
-        Thing &thing = things[size_t(add(isLeftOut ? page : -1, form, "Form"))];
-        thing.page = isLeftOut ? thing.page : things[size_t(page)].page;
-        thing.unseen = unseen ? unseen : thing.unseen;
+    void lookAt(int thing)
+    {
+        current = thing;
+        pdf_obj *const object = things[size_t(thing)].object, *const own = get(object, "Resources");
+        const Kind &kind = *things[size_t(thing)].kind;
+        const auto odd = [&](kw_pdf_plainness what, const char *key) {
+            note(thing, what,
+                std::string(kind.words) + "（" + (*key ? key : kind.name.data()) + "）的写法不通用");
+        };
+        if (own && kind.drawn != DRAWN_PAGE)
+            things[size_t(thing)].resources = own;
+        for (std::string_view left = kind.entries; left.find('!') != left.npos;
+             left.remove_prefix(left.find('!') + 1)) {
+            const std::string_view before = left.substr(0, left.find('!'));
+            char key[32] = "";
+            before.copy(key, sizeof key - 1, before.find_last_of(" ~") + 1);
+            if (pdf_is_null(ctx, get(object, key)))
+                odd(IS_SEEN_OTHERWISE, key);
+        }
+        for (int i = 0; i < pdf_dict_len(ctx, object); ++i) {
+            pdf_obj *const value = pdf_dict_get_val(ctx, object, i);
+            const char *const key = pdf_to_name(ctx, pdf_dict_get_key(ctx, object, i));
+            bool mild = false;
+            std::string_view pattern = patternOf(kind.entries, key, &mild);
+            if (pattern.empty() && pdf_is_stream(ctx, object))
+                pattern = patternOf(kinds->entries, key, &mild);
+            if (pattern.empty())
+                pattern = patternOf(kind.entries, "*", &mild);
+            const bool isOwn = strpbrk(key, ".:_") || !strncmp(key, "XX", 2),
+                       leadsNowhere = pattern != "*" && pdf_is_null(ctx, value);
+            // For MuPDF such an entry is there (7.3.10).
+            if (leadsNowhere ? things[size_t(thing)].page < 0 || pdf_is_stream(ctx, object)
+                             : pattern.empty() && !isOwn)
+                odd(IS_DRAWN, key);
+            else if (!leadsNowhere && !pattern.empty() && !fits(value, pattern))
+                odd(mild ? IS_DRAWN : IS_SEEN_OTHERWISE, key);
+        }
+        if (kind.holds && !(this->*kind.holds)(object))
+            odd(IS_SEEN_OTHERWISE, "");
+        if (kind.drawn < 0)
+            return;
+        const bool isStencil = pdf_dict_get_int(ctx, object, PDF_NAME(PaintType)) == 2;
+        things[size_t(thing)].drawn = isStencil ? DRAWN_STENCIL : kw_pdf_drawn(kind.drawn);
+        drawings.push_back(thing);
     }
-}
 
-void Search::lookAtPage(int number)
-{
-    pdf_obj *const page = pdf_lookup_page_obj(ctx, pdf, number), *const annots = get(page, "Annots"),
-                   *const resources = pdf_dict_get_inheritable(ctx, page, PDF_NAME(Resources));
-    const int around = add(-1, page, "Page"), drawing = add(-1, page, "Drawing");
-    things[size_t(around)].page = things[size_t(drawing)].page = number + 1;
-    things[size_t(drawing)].resources = resources;
-    add(drawing, resources, "Resources");
-    const int turn = pdf_to_int(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(Rotate)));
-    if (turn % 90) // 7.7.3.3
-        note(around, IS_SEEN_OTHERWISE, "页面的旋转角度不符合标准");
-    for (int i = 0; i < pdf_array_len(ctx, annots); ++i)
-        lookAtAnnot(around, drawing, pdf_array_get(ctx, annots, i), turn != 0);
-}
-
-void Search::lookAtAll(int first, int last, kw_pdf_oddities *found)
-{
-    things[size_t(add(-1, get(pdf_trailer(ctx, pdf), "Root"), "Catalog"))].page = 0;
-    for (int i = first; i <= std::min(last, pdf_count_pages(ctx, pdf)); ++i)
-        lookAtPage(i - 1);
-    for (size_t looked = 0; looked < things.size();) {
-        while (looked < things.size())
-            lookAt(int(looked++));
-        readDrawings();
+    struct Colours {
+        int count;
+        bool are_listed; // by their numbers
+    };
+    Colours coloursOf(pdf_obj *space)
+    {
+        return kw_with(ctx, pdf_load_colorspace(ctx, space), fz_drop_colorspace, [=](fz_colorspace *all) {
+            return Colours{ fz_colorspace_n(ctx, all), fz_colorspace_is_indexed(ctx, all) != 0 };
+        });
     }
-    spread();
-    for (const Thing &thing : things)
-        if (thing.what && thing.page >= 0)
-            found->push_back(
-                { thing.page, thing.kind->drawn < 0 ? nullptr : thing.object, thing.what, thing.rule });
-}
+
+    // ---- drawings ----
+
+    void lookAtAsked(int thing, const kw_pdf_asked &asked)
+    {
+        const double most = 16; // times as large: so are the errors within a form
+        std::string_view kind = asked.list;
+        pdf_obj *const object = pdf_dict_gets(
+            ctx, pdf_dict_gets(ctx, things[size_t(thing)].resources, asked.list), asked.name.c_str());
+        const char wrongColour[] = "颜色的数值不符合颜色空间";
+        if (pdf_is_null(ctx, object)) {
+            const int numbers = asked.name == "DeviceGray" ? 1 : asked.name == "DeviceRGB" ? 3 : 4;
+            const bool isDevice = kind == "ColorSpace" && !asked.name.compare(0, 6, "Device");
+            if (isDevice ? asked.use != numbers : kind != "Properties")
+                note(thing, IS_DRAWN, isDevice ? wrongColour : "绘图内容用到了文档中没有的资源");
+            return;
+        }
+        kind = is(get(object, "Subtype"), "Image")
+            ? pdf_to_bool(ctx, get(object, "ImageMask")) ? "Stencil" : "Image"
+            : kind == "Pattern" && !pdf_is_stream(ctx, object) ? "Shades"
+                                                               : kind;
+        add(thing, object, kind);
+        if (kind == "Pattern" && !asked.use != (pdf_dict_get_int(ctx, object, PDF_NAME(PaintType)) != 2))
+            note(thing, IS_DRAWN, wrongColour);
+        if (kind == "XObject" && asked.detail > most)
+            note(thing, IS_DRAWN, "图形放大过多");
+        if (kind == "XObject" ? asked.use : asked.use < 0 && kind != "Stencil") // 8.7.3.3, 9.3.6 and 9.6.4
+            note(thing, IS_DRAWN, "图形的颜色或文字取决于它所在的绘图内容");
+        if (kind == "Font" && asked.use && is(get(object, "Subtype"), "Type3")) // 9.3.6: readers disagree
+            note(thing, IS_DRAWN, "由图形组成的字形以特殊方式显示");
+        if (kind != "ColorSpace")
+            return;
+        const Colours all = coloursOf(object);
+        if (asked.use != all.count || (all.are_listed && asked.detail != 0))
+            note(thing, IS_DRAWN, wrongColour);
+    }
+
+    bool addStored(pdf_obj *content, kw_pdf_stored_text *text)
+    {
+        bool all = pdf_is_array(ctx, content);
+        for (int i = 0; i < pdf_array_len(ctx, content) && all; ++i)
+            all = addStored(pdf_array_get(ctx, content, i), text);
+        return all || kw_pdf_add_stored(ctx, pdf, content, text);
+    }
+
+    // What only MuPDF can make out. Others may show what is lost here.
+    void readHere(size_t drawing)
+    {
+        const Thing &thing = things[size_t(drawings[drawing])];
+        pdf_obj *const content = contentOf(thing);
+        if (!content)
+            return;
+        kw_pdf_take_lost();
+        fz_stream *const stream = thing.drawn == DRAWN_PAGE ? pdf_open_contents_stream(ctx, pdf, content)
+                                                            : pdf_open_stream(ctx, content);
+        fz_buffer *const bytes = kw_with(
+            ctx, stream, fz_drop_stream, [this](fz_stream *open) { return kw_read_drawing(ctx, open); });
+        words[drawing] = kw_pdf_read_words(
+            { reinterpret_cast<const char *>(bytes->data), bytes->len }, thing.drawn);
+        fz_drop_buffer(ctx, bytes);
+        if (kw_pdf_take_lost())
+            note(drawings[drawing], IS_DRAWN, "绘图内容不完整");
+    }
+
+    void readDrawings()
+    {
+        texts.assign(drawings.size(), {});
+        words.assign(drawings.size(), {});
+        for (size_t i = 0; i < drawings.size(); ++i)
+            if (!addStored(contentOf(things[size_t(drawings[i])]), &texts[i]))
+                texts[i].clear();
+        for (const size_t i : kw_pdf_find_unusual(pdf->file, texts, [this](size_t i, std::string_view text) {
+                 words[i] = kw_pdf_read_words(text, things[size_t(drawings[i])].drawn);
+                 return !texts[i].empty();
+             }))
+            readHere(i);
+        for (size_t i = 0; i < drawings.size(); ++i) {
+            const int thing = drawings[i];
+            if (words[i].fault)
+                note(thing, IS_DRAWN, words[i].fault);
+            if (words[i].lost
+                && (things[size_t(thing)].drawn != DRAWN_FONT
+                    || hasTwoShapes(things[size_t(thing)].object, false)))
+                note(thing, IS_SEEN_OTHERWISE, "绘图内容会有遗漏或变化");
+            if (words[i].paint && things[size_t(thing)].unseen)
+                note(thing, IS_SEEN_OTHERWISE, things[size_t(thing)].unseen);
+            for (const kw_pdf_asked &asked : words[i].asked)
+                lookAtAsked(thing, asked);
+        }
+        drawings.clear();
+    }
+
+    // Whatever draws with something that isn't plain, isn't either.
+    void spread()
+    {
+        std::vector<int> &open = drawings;
+        for (size_t i = 0; i < things.size(); ++i)
+            if (things[i].what)
+                open.push_back(int(i));
+        while (!open.empty()) {
+            const Thing &from = things[size_t(open.back())];
+            open.pop_back();
+            for (const int user : from.users)
+                if (from.what > things[size_t(user)].what) {
+                    note(user, from.what, from.rule);
+                    open.push_back(user);
+                }
+        }
+    }
+
+    // ---- what no pattern says ----
+
+    // 8.9.5.1
+    bool isPlainPicture(pdf_obj *picture)
+    {
+        const size_t head = 1 << 16;
+        pdf_obj *const filters = get(picture, "Filter"), *const decode = get(picture, "Decode");
+        const int last = pdf_array_len(ctx, filters) - 1;
+        pdf_obj *const packing = last < 0 ? filters : pdf_array_get(ctx, filters, last);
+        const float from = pdf_array_get_real(ctx, decode, 0), to = pdf_array_get_real(ctx, decode, 1);
+        if (pdf_to_bool(ctx, get(picture, "ImageMask")))
+            return !decode || (from + to == 1 && from * to == 0);
+        const bool isJpeg = is(packing, "DCTDecode");
+        if (!isJpeg && !is(packing, "JPXDecode"))
+            return get(picture, "ColorSpace") && get(picture, "BitsPerComponent");
+        const pdf_xref_entry *const place = pdf_get_xref_entry_no_null(ctx, pdf, pdf_to_num(ctx, picture));
+        kw_photo photo; // it knows its size and its colours itself
+        if (last <= 0 && place->stm_ofs)
+            photo = kw_with(ctx, pdf_open_raw_stream(ctx, picture), fz_drop_stream, [=](fz_stream *stream) {
+                return kw_with(ctx, fz_new_buffer(ctx, head), fz_drop_buffer, [=](fz_buffer *bytes) {
+                    bytes->len = fz_read(ctx, stream, bytes->data, head);
+                    return kw_read_photo(ctx, bytes);
+                });
+            });
+        const int bits = pdf_dict_get_int(ctx, picture, PDF_NAME(BitsPerComponent));
+        return !photo.colours
+            || (photo.width == pdf_dict_get_int(ctx, picture, PDF_NAME(Width))
+                && photo.height == pdf_dict_get_int(ctx, picture, PDF_NAME(Height))
+                && (isJpeg
+                        ? (!bits || bits == 8) && int64_t(photo.width) * photo.height <= kw_most_whole_pixels
+                            && get(picture, "ColorSpace")
+                            && photo.colours == coloursOf(get(picture, "ColorSpace")).count
+                        : photo.colours < 4));
+    }
+
+    // 8.6: profiles that make paper of ink, and inks that leave none, look otherwise to who passes them over.
+    bool isPlainColour(pdf_obj *colours)
+    {
+        const size_t most = 200; // each takes a while, and honest documents have a few
+        pdf_obj *const kind = pdf_array_get(ctx, colours, 0), *const what = pdf_array_get(ctx, colours, 1);
+        if (!kind || !what)
+            return true;
+        if (is(kind, "Indexed") || is(kind, "I")) {
+            const size_t length = pdf_to_str_len(ctx, pdf_array_get(ctx, colours, 3)), // 0: a stream
+                entries = size_t(pdf_array_get_int(ctx, colours, 2)) + 1;
+            if (length && length < entries * size_t(coloursOf(what).count))
+                note(current, IS_DRAWN, "颜色表不完整");
+        }
+        if (is(kind, "Indexed") || is(kind, "I") || is(kind, "Pattern"))
+            return fits(what, "ColorSpace");
+        if (is(kind, "Lab")) {
+            const float x = pdf_array_get_real(ctx, get(what, "WhitePoint"), 0),
+                        z = pdf_array_get_real(ctx, get(what, "WhitePoint"), 2);
+            return x > 0.9f && x < 1 && z > 0.8f && z < 1.1f;
+        }
+        if (is(kind, "ICCBased"))
+            kw_with(ctx, pdf_load_stream(ctx, what), fz_drop_buffer, [=](const fz_buffer *icc) {
+                fz_colorspace *const space = kw_new_profile_space(
+                    ctx, icc->data, icc->len, pdf_dict_get_int(ctx, what, PDF_NAME(N)));
+                fz_drop_colorspace(ctx, space);
+                if (!space) // readers choose what to take in its place
+                    note(current, IS_DRAWN, "颜色配置文件无法使用");
+            });
+        return ++profiles < most
+            && kw_with(ctx, pdf_load_colorspace(ctx, colours), fz_drop_colorspace, [=](fz_colorspace *space) {
+                   float full[FZ_MAX_COLORS], light[3] = {};
+                   std::fill_n(full, FZ_MAX_COLORS, 1.f);
+                   if (fz_colorspace_is_device_n(ctx, space) && !kw_is_no_ink(ctx, space))
+                       fz_convert_color(
+                           ctx, space, full, fz_device_rgb(ctx), light, nullptr, fz_default_color_params);
+                   return !kw_hides_colors(space) && std::min({ light[0], light[1], light[2] }) < 0.9f;
+               });
+    }
+
+    // 8.7.3.1: nobody knows which cell lies above the next one.
+    bool isPlainTile(pdf_obj *tile)
+    {
+        const fz_rect box = pdf_dict_get_rect(ctx, tile, PDF_NAME(BBox));
+        const float slip = 1.001f, across = std::fabs(pdf_dict_get_real(ctx, tile, PDF_NAME(XStep))),
+                    down = std::fabs(pdf_dict_get_real(ctx, tile, PDF_NAME(YStep)));
+        if (pdf_dict_get_int(ctx, tile, PDF_NAME(PaintType)) == 1 // else all have one colour
+            && (box.x1 - box.x0 > across * slip || box.y1 - box.y0 > down * slip))
+            note(current, IS_DRAWN, "图案的单元互相重叠");
+        const float least = 0.12f; // points: others give a pixel to all that is drawn
+        if (std::min(across, down) * fz_matrix_expansion(pdf_dict_get_matrix(ctx, tile, PDF_NAME(Matrix)))
+            < least)
+            note(current, IS_DRAWN, "图案的单元过小");
+        return true;
+    }
+
+    // 8.7.4.5: MuPDF knows the colours of 256 places, and mixes them between.
+    bool isPlainShading(pdf_obj *shading)
+    {
+        pdf_obj *const functions = get(shading, "Function"), *const decode = get(shading, "Decode"),
+                       *const range = decode ? decode : get(shading, "Domain");
+        const int last = pdf_array_len(ctx, range) - 1, count = pdf_array_len(ctx, functions);
+        const float from = pdf_array_get_real(ctx, range, last - 1),
+                    to = last < 1 ? 1 : pdf_array_get_real(ctx, range, last);
+        const Colours known = coloursOf(get(shading, "ColorSpace"));
+        const int colours = functions && known.are_listed ? 0 : known.count;
+        pdf_obj *const coords = get(shading, "Coords");
+        const bool isRadial = pdf_array_len(ctx, coords) == 6;
+        if (!colours || (count && count != colours) || is(get(shading, "ColorSpace"), "Pattern")
+            || (isRadial
+                && std::min(pdf_array_get_real(ctx, coords, 2), pdf_array_get_real(ctx, coords, 5)) < 0))
+            note(current, IS_DRAWN, "渐变的写法不符合标准");
+        for (int i = 0; functions && i < std::max(count, 1); ++i)
+            if (hasNarrowColour(
+                    count ? pdf_array_get(ctx, functions, i) : functions, from, to, count ? 1 : colours))
+                note(current, IS_DRAWN, "渐变中有过窄的颜色");
+        return true;
+    }
+
+    // Whether some part of the function lies between those places.
+    bool hasNarrowColour(pdf_obj *function, float from, float to, int colours)
+    {
+        pdf_obj *const domain = get(function, "Domain"), *const bounds = get(function, "Bounds"),
+                       *const first = pdf_array_get(ctx, get(function, "Functions"), 0),
+                       *const colour = get(first ? first : function, "C0");
+        const int samples = pdf_array_get_int(ctx, get(function, "Size"), 0),
+                  parts = samples ? samples : pdf_array_len(ctx, bounds) + 1,
+                  stated = samples ? pdf_array_len(ctx, get(function, "Range")) / 2
+            : colour               ? pdf_array_len(ctx, colour)
+                                   : 1;
+        if (stated != colours || (first && pdf_array_len(ctx, get(function, "Encode")) != 2 * parts))
+            return true;
+        const float end = pdf_array_get_real(ctx, domain, 1), step = (to - from) / 255;
+        float edge = pdf_array_get_real(ctx, domain, 0), narrowest = step;
+        if (samples > 1)
+            return (end - edge) / float(samples - 1) < step * 0.99f;
+        for (int i = 0; i < parts; ++i) {
+            const float next = i + 1 < parts ? pdf_array_get_real(ctx, bounds, i) : end;
+            narrowest = next > edge ? std::min(narrowest, next - edge) : narrowest;
+            edge = next;
+        }
+        return narrowest < step;
+    }
+
+    bool hasTwoShapes(pdf_obj *file, bool by_codes)
+    {
+        return kw_with(ctx, pdf_load_stream(ctx, file), fz_drop_buffer,
+            [=](fz_buffer *bytes) { return kw_has_two_shapes(ctx, bytes, by_codes); });
+    }
+
+    // 9.6.5.4: where codes count, MuPDF may take another table of the font file than it should.
+    bool isPlainFont(pdf_obj *font)
+    {
+        const int symbolic = 4, other = 32;
+        pdf_obj *const inner = pdf_array_get(ctx, get(font, "DescendantFonts"), 0),
+                       *const about = get(inner ? inner : font, "FontDescriptor"),
+                       *const file = get(about, "FontFile2");
+        const int flags = pdf_dict_get_int(ctx, about, PDF_NAME(Flags)) & (symbolic | other);
+        const bool byCodes = is(get(font, "Subtype"), "TrueType")
+            && (!get(font, "Encoding") || flags == symbolic);
+        pdf_obj *const compact = get(about, "FontFile3"), *const names = get(font, "Encoding/Differences"),
+                       *const widths = get(font, "Widths");
+        if (compact)
+            add(current, compact, "Program");
+        const int codes = pdf_to_int(ctx, get(font, "LastChar")) - pdf_to_int(ctx, get(font, "FirstChar"));
+        bool isOdd = (byCodes && names) || (widths && pdf_array_len(ctx, widths) <= codes);
+        if (!compact && !file && !get(about, "FontFile")
+            && !get(font, "CharProcs")) { // by readers' own fonts
+            isOdd = isOdd || !strcmp(pdf_to_str_buf(ctx, get(inner, "CIDSystemInfo/Ordering")), "Identity");
+            for (int i = 0; i < pdf_array_len(ctx, names) && !isOdd; ++i) {
+                const char *const name = pdf_to_name(ctx, pdf_array_get(ctx, names, i));
+                isOdd = *name && *name != '.' && !fz_unicode_from_glyph_name_strict(name);
+            }
+        }
+        if (isOdd)
+            note(current, IS_DRAWN, "字体没有说明它的字形");
+        return !byCodes || !pdf_is_stream(ctx, file) || !hasTwoShapes(file, true);
+    }
+
+    bool isPlainLayer(pdf_obj *layer)
+    {
+        const auto isHidden = [&](const char *usage) {
+            return pdf_is_ocg_hidden(ctx, pdf, nullptr, usage, layer);
+        };
+        return !get(layer, "Usage/Zoom") && !get(layer, "Usage/Language") && !get(layer, "Usage/User")
+            && isHidden("View") == isHidden("Print");
+    }
+
+    // ---- annotations (12.5) ----
+
+    // What is noted at the page's drawing, the first seal puts right (stated.h).
+    void lookAtAnnot(int page, int drawing, pdf_obj *annot, bool isTurned)
+    {
+        const int flags = pdf_dict_get_int(ctx, annot, PDF_NAME(F)),
+                  type = pdf_annot_type_from_string(ctx, pdf_dict_get_name(ctx, annot, PDF_NAME(Subtype)));
+        const auto isOneOf = [=](std::initializer_list<int> types) {
+            return std::find(types.begin(), types.end(), type) != types.end();
+        };
+        const auto inherited = [=](pdf_obj *key) { return pdf_dict_get_inheritable(ctx, annot, key); };
+        pdf_obj *const looks = get(annot, "AP/N");
+        const bool isOne = pdf_is_stream(ctx, looks), isMask = kw_pdf_is_mask(ctx, annot),
+                   onlyHides = isMask && kw_pdf_only_hides(ctx, pdf, annot);
+        static const char masked[] = "有内容在屏幕上或打印时被遮罩盖住";
+        if (isOnPaperAlone(ctx, annot))
+            note(page, onlyHides ? IS_MASKED : IS_SEEN_OTHERWISE,
+                onlyHides ? masked : "有只在打印时出现的批注");
+        if ((flags & (PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW))
+            || fz_is_empty_rect(pdf_dict_get_rect(ctx, annot, PDF_NAME(Rect))))
+            return;
+        if (pdf_obj *const layer = get(annot, "OC"))
+            add(page, layer, "Properties");
+        const int odd = PDF_ANNOT_IS_NO_ZOOM | (isTurned ? PDF_ANNOT_IS_NO_ROTATE : 0);
+        const bool isWidget = type == PDF_ANNOT_WIDGET,
+                   isField = isWidget && inherited(PDF_NAME(FT)) && inherited(PDF_NAME(T)),
+                   isLeftOut = (flags & PDF_ANNOT_IS_INVISIBLE)
+            || isOneOf({ PDF_ANNOT_LINK, PDF_ANNOT_POPUP, PDF_ANNOT_UNKNOWN }) || (isWidget && !isField),
+                   // Honest programs don't print the signs of notes, what is pushed, markers and thin lines.
+            saysLittle = isOneOf({ PDF_ANNOT_TEXT, PDF_ANNOT_FILE_ATTACHMENT })
+            || (isField
+                && (is(inherited(PDF_NAME(FT)), "Sig")
+                    || (pdf_to_int(ctx, inherited(PDF_NAME(Ff))) & PDF_BTN_FIELD_IS_PUSHBUTTON)))
+            || (!looks
+                && (type == PDF_ANNOT_HIGHLIGHT || (isWidget && !inherited(PDF_NAME(V)))
+                    || (isOneOf({ PDF_ANNOT_SQUARE, PDF_ANNOT_CIRCLE, PDF_ANNOT_INK }) && !get(annot, "IC")
+                        && !get(annot, "BS"))));
+        if ((flags & odd) && !isLeftOut && type != PDF_ANNOT_TEXT)
+            note(drawing, IS_SEEN_OTHERWISE, "有不随页面缩放或旋转的批注");
+        if (looks && !isOne && !isWidget && !isLeftOut
+            && !pdf_is_stream(ctx, pdf_dict_get(ctx, looks, get(annot, "AS")))) // 12.5.5: MuPDF invents some
+            note(drawing, IS_SEEN_OTHERWISE, "有外观不明的批注");
+        if (type == PDF_ANNOT_LINK && !(flags & PDF_ANNOT_IS_PRINT) && kw_pdf_says_something(ctx, annot))
+            note(drawing, IS_SEEN_OTHERWISE, "有不打印的链接边框");
+        static const char onScreen[] = "有屏幕上显示、却不打印的批注";
+        const bool isOnScreen = !(flags & PDF_ANNOT_IS_PRINT) && !saysLittle && !isLeftOut;
+        if (isOnScreen && (!looks || isMask)) // who masks a place is asked
+            note(isMask ? page : drawing, onlyHides ? IS_MASKED : IS_SEEN_OTHERWISE,
+                onlyHides ? masked : onScreen);
+        for (int i = 0; i < (isOne ? 1 : pdf_dict_len(ctx, looks)); ++i) { // else one for each state
+            pdf_obj *const form = isOne ? looks : pdf_dict_get_val(ctx, looks, i);
+            if (!pdf_is_stream(ctx, form))
+                continue;
+            Thing &thing = things[size_t(add(isLeftOut ? page : -1, form, "XObject"))];
+            thing.page = isLeftOut ? thing.page : things[size_t(page)].page;
+            thing.unseen = isLeftOut    ? "其他程序会显示此处不显示的批注"
+                : isOnScreen && !isMask ? onScreen
+                                        : thing.unseen;
+        }
+    }
+
+    void lookAtPage(int number)
+    {
+        pdf_obj *const page = pdf_lookup_page_obj(ctx, pdf, number), *const annots = get(page, "Annots"),
+                       *const resources = pdf_dict_get_inheritable(ctx, page, PDF_NAME(Resources));
+        const int around = add(-1, page, "Page"), drawing = add(-1, page, "Drawing");
+        things[size_t(around)].page = things[size_t(drawing)].page = number + 1;
+        things[size_t(drawing)].resources = resources;
+        add(drawing, resources, "Resources");
+        const int turn = pdf_to_int(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(Rotate)));
+        if (turn % 90) // 7.7.3.3
+            note(around, IS_SEEN_OTHERWISE, "页面的旋转角度不符合标准");
+        for (int i = 0; i < pdf_array_len(ctx, annots); ++i)
+            lookAtAnnot(around, drawing, pdf_array_get(ctx, annots, i), turn != 0);
+    }
+
+    void lookAtAll(int first, int last, kw_pdf_oddities *found)
+    {
+        things[size_t(add(-1, get(pdf_trailer(ctx, pdf), "Root"), "Catalog"))].page = 0;
+        for (int i = first; i <= std::min(last, pdf_count_pages(ctx, pdf)); ++i)
+            lookAtPage(i - 1);
+        for (size_t looked = 0; looked < things.size();) {
+            while (looked < things.size())
+                lookAt(int(looked++));
+            readDrawings();
+        }
+        spread();
+        for (const Thing &thing : things)
+            if (thing.what && thing.page >= 0)
+                found->push_back(
+                    { thing.page, thing.kind->drawn < 0 ? nullptr : thing.object, thing.what, thing.rule });
+    }
+};
 
 // ---- the list ----
 
@@ -665,7 +618,7 @@ const Kind kinds[] = {
     { "Stream", "数据",
         "Length:* "
         "Filter:/FlateDecode/LZWDecode/RunLengthDecode/ASCIIHexDecode/ASCII85Decode/DCTDecode/JPXDecode/"
-        "JBIG2Decode/CCITTFaxDecode/|[**] DecodeParms:* DL:* F:- FFilter:- FDecodeParms:-" },
+        "JBIG2Decode/CCITTFaxDecode/|[**] DecodeParms:+ DL:* F:- FFilter:- FDecodeParms:-" },
     // 7.7.2, 7.7.3, 12.2 and 12.6: what shows by itself
     { "Catalog", "文档",
         "OpenAction:[**]|Action AA:Events Collection:- NeedsRendering:0 ViewerPreferences:Wishes *:*" },
@@ -678,71 +631,73 @@ const Kind kinds[] = {
     // 7.8.3 and 8.6.5.6
     { "Resources", "资源", "ColorSpace:Defaults *:*" },
     { "Defaults", "默认颜色空间",
-        "DefaultGray:Colour&[/CalGray/ICCBased/,*]|/DeviceGray/ "
-        "DefaultRGB:Colour&[/CalRGB/ICCBased/,*]|/DeviceRGB/ "
-        "DefaultCMYK:Colour&[/ICCBased/,*]|/DeviceCMYK/ ~DeviceGray:- ~DeviceRGB:- ~DeviceCMYK:- ~Pattern:- "
+        "DefaultGray:ColorSpace&[/CalGray/ICCBased/,*]|/DeviceGray/ "
+        "DefaultRGB:ColorSpace&[/CalRGB/ICCBased/,*]|/DeviceRGB/ "
+        "DefaultCMYK:ColorSpace&[/ICCBased/,*]|/DeviceCMYK/ ~DeviceGray:- ~DeviceRGB:- ~DeviceCMYK:- "
+        "~Pattern:- "
         "~G:- ~RGB:- ~CMYK:- ~I:- *:*" },
     // 8.4.5, 11.6.5.2 and 11.6.6
-    { "State", "图形状态",
+    { "ExtGState", "图形状态",
         "Type:* Name:* LW:n ~LC:=02 LJ:n ML:n D:[[0n],n] RI:* ~FL:=0123456789 SM:n SA:* CA:n ca:n AIS:b "
         "TK:* "
         "~BM:" BLENDS "|[*" BLENDS "] "
         "SMask:/None/|Mask TR:/Identity/ TR2:/Identity/Default/ ~OP:0 ~op:0 OPM:n "
         "UseBlackPtComp:* BG:* BG2:* UCR:* UCR2:* HT:* HTO:*" },
-    { "Mask", "蒙版", "Type:* S!:/Alpha/Luminosity/ G!:Form BC:[*n] TR:*", -1, &Search::isPlainMask },
-    { "Group", "透明组", "Type:* S:/Transparency/ CS:Colour I:b ~K:0" },
+    { "Mask", "蒙版", "Type:* S!:/Alpha/Luminosity/ G!:XObject BC:[*n] TR:+", -1, &Search::isPlainMask },
+    { "Group", "透明组", "Type:* S:/Transparency/ CS:ColorSpace I:b ~K:0" },
     // 8.10.2, 8.7.3 and 9.6.4
-    { "Form", "图形",
-        "Type:* ~Subtype:/Form/ FormType:n BBox!:[4n] Matrix:[6n] Resources:Resources Group:Group OC:Layer "
+    { "XObject", "图形",
+        "Type:* ~Subtype:/Form/ FormType:n BBox!:[4n] Matrix:[6n] Resources:Resources Group:Group "
+        "OC:Properties "
         "Name:* Metadata:* PieceInfo:* LastModified:* StructParent:* StructParents:* AF:* Measure:* "
         "PtData:* Interpolate:*",
         DRAWN_FORM },
-    { "Tile", "图案",
+    { "Pattern", "图案",
         "Type:* PatternType:n PaintType!:=12 TilingType!:=123 BBox!:[4n] XStep!:n YStep!:n Matrix:[6n] "
         "Resources:Resources",
         DRAWN_CELL, &Search::isPlainTile },
     { "Letter", "字形", "*:*", DRAWN_LETTER },
     // 8.9.5 and 8.6
     { "Image", "图片",
-        "Type:* Subtype:/Image/ Width!:i Height!:i ColorSpace:Colour BitsPerComponent:=1248@ Intent:* "
+        "Type:* Subtype:/Image/ Width!:i Height!:i ColorSpace:ColorSpace BitsPerComponent:=1248@ Intent:* "
         "ImageMask:0 Mask:[*i]|Stencil Decode:[*n] Interpolate:* SMask:Softmask ~SMaskInData:=0 Name:* "
-        "StructParent:* ID:* Metadata:* OC:Layer AF:* Measure:* PtData:*",
+        "StructParent:* ID:* Metadata:* OC:Properties AF:* Measure:* PtData:*",
         -1, &Search::isPlainPicture },
     { "Stencil", "图片",
         "Type:* Subtype:/Image/ Width!:i Height!:i ~BitsPerComponent:=1 Intent:* ImageMask!:b Decode:[2n] "
-        "Interpolate:* Name:* StructParent:* ID:* Metadata:* OC:Layer",
+        "Interpolate:* Name:* StructParent:* ID:* Metadata:* OC:Properties",
         -1, &Search::isPlainPicture },
     { "Softmask", "蒙版",
         "Type:* Subtype:/Image/ Width!:i Height!:i ~ColorSpace:/DeviceGray/ BitsPerComponent:=1248@ Intent:* "
         "ImageMask:0 Decode:[2n] Interpolate:* Matte:[*n] Name:* StructParent:* ID:* Metadata:*",
         -1, &Search::isPlainPicture },
-    { "Colour", "颜色空间", "*:*", -1, &Search::isPlainColour },
+    { "ColorSpace", "颜色空间", "*:*", -1, &Search::isPlainColour },
     // 8.7.4 and 7.10
     { "Shades", "渐变图案", "Type:* PatternType:n Shading!:Shading Matrix:[6n]" },
     { "Shading", "渐变",
-        "~ShadingType!:=23467 ColorSpace!:Colour Background:[*n] BBox:[4n] AntiAlias:* Coords:[*n] "
+        "~ShadingType!:=23467 ColorSpace!:ColorSpace Background:[*n] BBox:[4n] AntiAlias:* Coords:[*n] "
         "Domain:[*n] Function:[*Function]|Function Extend:[2b] BitsPerCoordinate:n BitsPerComponent:=1248<@ "
         "BitsPerFlag:=248 Decode:[*n] Matrix:*",
         -1, &Search::isPlainShading },
-    { "Function", "渐变函数", "~FunctionType!:=023 Functions:[*Part] ~Domain!:[*u] ~N:u *:*" },
-    { "Part", "渐变函数", "~FunctionType!:=2 ~Domain!:[*u] ~N:u *:*" },
+    { "Function", "渐变函数", "~FunctionType!:=023 Functions:[*Part] ~Domain!:[*u] ~N:u *:+" },
+    { "Part", "渐变函数", "~FunctionType!:=2 ~Domain!:[*u] ~N:u *:+" },
     // 9.5 to 9.9
     { "Font", "字体",
         "Type:* Subtype!:/Type0/Type1/MMType1/Type3/TrueType/ Name:* BaseFont:* FirstChar:* LastChar:* "
-        "Widths:* FontDescriptor:* Encoding:Encoding ToUnicode:* DescendantFonts:[1*] CharProcs:<Letter> "
+        "Widths:+ FontDescriptor:+ Encoding:Encoding ToUnicode:* DescendantFonts:[1*] CharProcs:<Letter> "
         "Resources:Resources FontBBox:* FontMatrix:[6n]",
         -1, &Search::isPlainFont },
-    { "Encoding", "字体编码", "Type:* BaseEncoding:* Differences:*" },
+    { "Encoding", "字体编码", "Type:* BaseEncoding:* Differences:+" },
     { "Program", "字体", "*:*", DRAWN_FONT },
     // 8.11
-    { "Layer", "图层", "OCGs:[*Layer]|Layer *:*", -1, &Search::isPlainLayer },
+    { "Properties", "图层", "OCGs:[*Properties]|Properties *:*", -1, &Search::isPlainLayer },
 };
 
 } // namespace
 
 void kw_pdf_find_odd(fz_context *ctx, pdf_document *pdf, kw_pdf_oddities *found, int first, int last)
 {
-    Search *const made = new Search(ctx, pdf);
+    Search *const made = new Search{ ctx, pdf };
     kw_with(
         ctx, made, [](fz_context *, Search *search) { delete search; },
         [=](Search *search) { search->lookAtAll(first, last, found); });

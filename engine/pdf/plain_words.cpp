@@ -1,12 +1,9 @@
 #include "engine/pdf/plain_words.h"
 
-#include "engine/fitz/pdf_bytes.h"
+#include "engine/fitz/pdf_words.h"
 
-#include <algorithm>
 #include <cctype>
 #include <cmath>
-#include <cstdint>
-#include <cstring>
 #include <unordered_map>
 #include <utility>
 
@@ -27,8 +24,8 @@ enum Part : char {
 };
 
 struct Operator {
-    // n: number, u: none below 0, 7 and 2: whole, up to that, N: name, s: string, a: numbers, t: strings and
-    // numbers, p: name or dictionary, c: a colour
+    // Numbers: A and B whole ones up to 2 and 7, C none below 0, D any. N: name, s: string, a: numbers, t:
+    // strings and numbers, p: name or dictionary, c: a colour
     const char *operands;
     Part part;
     const char *names, *list = nullptr; // of the resources, where it has something by its name
@@ -36,42 +33,42 @@ struct Operator {
 
 const Operator operators[] = {
     { "", OnPage, "q Q BI" },
-    { "nnnnnn", OnPage, "cm" },
+    { "DDDDDD", OnPage, "cm" },
     { "N", OnPage, "Do", "XObject" },
     { "N", OnPage, "sh", "Shading" },
-    { "u", Anywhere, "w" },
-    { "2", Anywhere, "J j" },
-    { "n", Anywhere, "M i Tc Tw Tz TL Ts" },
-    { "an", Anywhere, "d" },
+    { "C", Anywhere, "w" },
+    { "A", Anywhere, "J j" },
+    { "D", Anywhere, "M i Tc Tw Tz TL Ts" },
+    { "aD", Anywhere, "d" },
     { "N", Anywhere, "gs", "ExtGState" },
     { "N", Anywhere, "ri MP BMC" },
     { "Np", Anywhere, "DP BDC" },
     { "", Anywhere, "EMC BX EX" },
-    { "nn", BeginsPath, "m" },
-    { "nnnn", BeginsPath, "re" },
-    { "nn", InPath, "l" },
-    { "nnnnnn", InPath, "c" },
-    { "nnnn", InPath, "v y" },
+    { "DD", BeginsPath, "m" },
+    { "DDDD", BeginsPath, "re" },
+    { "DD", InPath, "l" },
+    { "DDDDDD", InPath, "c" },
+    { "DDDD", InPath, "v y" },
     { "", InPath, "h" },
     { "", Clips, "W W*" },
     { "", Paints, "n S s f F f* B B* b b*" },
     { "", BeginsText, "BT" },
     { "", EndsText, "ET" },
-    { "Nn", Anywhere, "Tf", "Font" },
-    { "7", Anywhere, "Tr" },
-    { "nn", InText, "Td TD" },
-    { "nnnnnn", InText, "Tm" },
+    { "ND", Anywhere, "Tf", "Font" },
+    { "B", Anywhere, "Tr" },
+    { "DD", InText, "Td TD" },
+    { "DDDDDD", InText, "Tm" },
     { "", InText, "T*" },
     { "s", InText, "Tj '" },
     { "t", InText, "TJ" },
-    { "nns", InText, "\"" },
-    { "nn", Anywhere, "d0" },
-    { "nnnnnn", Anywhere, "d1" },
+    { "DDs", InText, "\"" },
+    { "DD", Anywhere, "d0" },
+    { "DDDDDD", Anywhere, "d1" },
     { "N", Colours, "CS cs" },
     { "c", Colours, "SC sc SCN scn" },
-    { "n", Colours, "G g" },
-    { "nnn", Colours, "RG rg" },
-    { "nnnn", Colours, "K k" },
+    { "D", Colours, "G g" },
+    { "DDD", Colours, "RG rg" },
+    { "DDDD", Colours, "K k" },
 };
 
 constexpr uint32_t keyOf(std::string_view word)
@@ -98,32 +95,29 @@ const Operator *findOperator(uint32_t key)
     return found == all.end() ? nullptr : found->second;
 }
 
-const char unknownWord[] = "绘图内容中有标准没有的指令", wrongOperands[] = "绘图指令的参数不符合标准",
-           wrongPlace[] = "绘图指令的次序不符合标准", wrongPicture[] = "绘图内容中有不完整的图片",
-           ownColour[] = "由别处着色的图案或字形自带颜色", hairs[] = "绘图内容由大量没有宽度的线条组成",
-           outside[] = "字形超出了它自己的范围", otherColour[] = "图案的颜色取决于它所在的绘图内容";
+const char wrongOperands[] = "绘图指令的参数不符合标准", wrongPlace[] = "绘图指令的次序不符合标准",
+           wrongPicture[] = "绘图内容中有不完整的图片";
 
 struct Matrix {
     double a = 1, b = 0, c = 0, d = 1, e = 0, f = 0;
+    double scale() const { return std::max(std::fabs(a) + std::fabs(c), std::fabs(b) + std::fabs(d)); }
 };
 
 class Reader {
 public:
-    Reader(std::string_view drawing, kw_pdf_drawn drawn)
-        : at(drawing.data())
-        , end(drawing.data() + drawing.size())
+    Reader(std::string_view words, kw_pdf_drawn drawn)
+        : drawing(words)
+        , text(words, 0, words.size())
         , kind(drawn)
         , isLetter(drawn == DRAWN_LETTER)
     {
         if (kind == DRAWN_PAGE)
-            now.colours[0] = now.colours[1] = "DeviceGray", now.is_light = false;
+            now.colours[0] = now.colours[1] = "DeviceGray", now.is_light[0] = now.is_light[1] = false;
     }
 
     kw_pdf_words read()
     {
-        const auto note = [this](const char *fault) { result.fault = result.fault ? result.fault : fault; };
-        while (skipBlanks()) {
-            const char *const begin = at;
+        while (kw_pdf_read_word(text, &token)) {
             const char found = readOperand();
             if (found != Word && (found == Fault || count == most)) {
                 note(wrongOperands);
@@ -131,181 +125,144 @@ public:
                 tag = count ? tag : name;
                 operands[count++] = { found, number };
             } else {
-                const std::string_view word(begin, size_t(at - begin));
-                const Operator *const known = word.size() > 3 ? nullptr : findOperator(keyOf(word));
-                note(known ? use(*known, keyOf(word)) : unknown ? nullptr : unknownWord);
-                result.lost = result.lost || (!known && !unknown && isLetter); // there MuPDF may end
+                const Operator *const known = word().size() > 3 ? nullptr : findOperator(keyOf(word()));
+                note(known ? use(*known, keyOf(word())) : mayBe ? nullptr : "绘图内容中有标准没有的指令");
+                result.lost = result.lost || (!known && !mayBe && isLetter); // there MuPDF may end
                 count = 0;
             }
         }
-        note(isLong ? wrongOperands : count || in_text || path || clip ? wrongPlace : nullptr);
+        note(count || in_text || clip || !pieces.empty() ? wrongPlace
+                : isHairy()                              ? "绘图内容由大量没有宽度的线条组成"
+                                                         : nullptr);
         return std::move(result);
     }
 
 private:
     enum { Word = 'w', Fault = 'x' };
+    struct Operand {
+        char kind;
+        double value;
+    };
     struct State {
         Matrix matrix;
         std::string_view colours[2], font; // names; of lines, and of all else; empty: as around the drawing
         int letters = 0;                   // how they are drawn
         bool is_round = false;             // so lines end
         double width = 1;                  // theirs, on the page
-        bool is_light = true;              // so are they, and hide what lies below; nobody knows those around
+        bool is_light[2] = { true, true }; // and hide what lies below; nobody knows the colours around
     };
     static const int most = 33;
-    static constexpr double thin = 0.12; // a pixel of most printers
+    static constexpr double farthest = 2e6; // an eighth of a point is lost there
+    static constexpr double thin = 0.12;    // a pixel of most printers
+    static constexpr double side = 8;       // of a place, in points
 
-    const char *at, *const end;
+    const std::string_view drawing;
+    kw_pdf_text text;
+    kw_pdf_token token; // the latest word
     kw_pdf_drawn kind;
     const bool isLetter;
     kw_pdf_words result;
-    struct {
-        char kind;
-        double value;
-    } operands[most];
-    int count = 0, unknown = 0;                             // `unknown`: words may be
-    bool isLong = false;                                    // some number was
-    bool in_text = false, path = false, clip = false;       // the path waits for being painted
-    bool is_point = false, is_dot = false;                  // what was begun last, and some part of the path
+    Operand operands[most] = {};
+    int count = 0, mayBe = 0;                               // `mayBe`: unknown words
+    bool in_text = false, clip = false;                     // the path waits for being painted
+    bool is_dot = false;                                    // some part of it
     int depth = 0;                                          // of lists within each other
     double number = 0, least = 0, largest = 0, box[4] = {}; // the latest one, those of a list; of a letter
     std::string_view name, tag;                             // the latest, and that of the first operand
     State now;
     std::vector<State> saved;
-    struct Line {
-        double x, y, to_x, to_y;
+    struct Point {
+        double x, y;
     };
-    std::vector<Line> lines;                  // of the path
-    size_t piece = 0;                         // where its last piece begins there
-    std::vector<Line> slim;                   // of its pieces that cover little
-    std::unordered_map<int64_t, double> hair; // how long it is in each part of the page
+    std::vector<Point> points;  // of the path, on the page
+    std::vector<size_t> pieces; // where each begins there
+    struct Hair {
+        double length = 0, area = 0;
+    };
+    std::unordered_map<int, Hair> hair; // by its place
+
+    void note(const char *fault) { result.fault = result.fault ? result.fault : fault; }
 
     // ---- operands (7.2 and 7.3) ----
 
-    bool skipBlanks()
+    std::string_view word() const
     {
-        for (; at < end; ++at)
-            if (*at == '%')
-                at = std::find_if(at, end, [](char byte) { return byte == '\r' || byte == '\n'; }) - 1;
-            else if (kw_pdf_kind_of(*at) != KW_PDF_BLANK)
-                return true;
-        return false;
-    }
-    std::string_view readWord()
-    {
-        const char *const begin = at;
-        while (at < end && kw_pdf_kind_of(*at) == KW_PDF_REGULAR)
-            ++at;
-        return { begin, size_t(at - begin) };
+        return drawing.substr(size_t(token.place), size_t(text.place() - token.place));
     }
 
-    // With more digits MuPDF reads another number.
+    // In a string it counts as a line feed (7.3.4.2); MuPDF keeps it.
+    bool hasBareReturn() const
+    {
+        const char *at = word().find('\r') == drawing.npos ? word().end() : word().begin();
+        while (at < word().end() && *at != '\r')
+            at += *at == '\\' ? 2 : 1;
+        return at < word().end();
+    }
+
     char readNumber()
     {
-        const long longest = 40, mostOfWhole = 9;
-        const bool below = *at == '-';
-        at += below || *at == '+';
-        const char *const begin = at, *point = nullptr;
-        double unit = 1;
-        number = 0;
-        for (; at < end && ((*at >= '0' && *at <= '9') || (*at == '.' && !point)); ++at)
-            if (*at == '.')
-                point = at;
-            else
-                number = point ? number + (*at - '0') * (unit *= 0.1) : number * 10 + (*at - '0');
-        const long length = at - begin - (point ? 1 : 0);
-        if (!readWord().empty() || !length || length > longest)
+        const size_t longest = 40;
+        const double mostOfWhole = 1e9;
+        number = token.value;
+        const bool isLarge = std::fabs(number) >= mostOfWhole; // MuPDF reads another one
+        if ((token.is_odd && !isLarge) || token.length > longest)
             return Fault;
-        isLong = isLong || (point ? point : at) - begin > mostOfWhole;
-        number = below ? -number : number;
-        return number < 0 ? 'n' : point || number > 7 ? 'u' : number > 2 ? '7' : '2';
+        note(isLarge ? wrongOperands : nullptr);
+        return number < 0 ? 'D' : token.number < 0 || number > 7 ? 'C' : number > 2 ? 'B' : 'A';
     }
 
     char readOperand()
     {
-        const size_t longestName = 127; // that MuPDF reads
-        switch (*at) {
-        case '/':
-            ++at;
-            name = readWord();
-            return name.size() <= longestName ? 'N' : char(Fault);
-        case '(':
-            return readString();
-        case '<':
-            if (at + 1 < end && at[1] == '<')
-                return readInner(true);
-            while (++at < end && (isxdigit((unsigned char)*at) || kw_pdf_kind_of(*at) == KW_PDF_BLANK)) { }
-            return at < end && *at++ == '>' ? 's' : char(Fault);
-        case '[':
-            return readInner(false);
+        const auto isDigit = [](char byte) { return isxdigit((unsigned char)byte) || kw_pdf_is_blank(byte); };
+        switch (token.kind) {
+        case KW_PLAIN_WORD:
+            return token.is_number ? readNumber() : char(Word);
+        case KW_NAME:
+            name = word().substr(1);
+            return name.size() <= kw_pdf_longest_name ? 'N' : char(Fault);
+        case KW_STRING:
+            return word().back() == ')' && !hasBareReturn() ? 's' : char(Fault);
+        case KW_DIGITS:
+            return word().back() == '>' && std::all_of(word().begin() + 1, word().end() - 1, isDigit)
+                ? 's'
+                : char(Fault);
+        case KW_OPEN_LIST:
+        case KW_OPEN_DICT:
+            return readInner(token.kind == KW_OPEN_LIST ? KW_CLOSE_LIST : KW_CLOSE_DICT);
         default:
-            if ((*at >= '0' && *at <= '9') || *at == '-' || *at == '.' || *at == '+')
-                return readNumber();
-            if (!readWord().empty())
-                return Word;
-            ++at;
             return Fault;
         }
     }
 
-    char readString()
-    {
-        int depth = 0;
-        bool proper = true;
-        for (; at < end; ++at)
-            if (*at == '\\')
-                ++at;
-            else if (*at == ')' && !--depth) {
-                ++at;
-                return proper ? 's' : char(Fault);
-            } else {
-                depth += *at == '(';
-                proper = proper && *at != '\r'; // 7.3.4.2: it counts as a line feed; MuPDF keeps it
-            }
-        at = end;
-        return Fault;
-    }
-
     // a: of numbers alone, t: of strings, too, l: of other things, d: a dictionary
-    char readInner(bool isDict)
+    char readInner(kw_pdf_word_kind last)
     {
         const int deepest = 30;
-        char found = isDict ? 'd' : 'a';
+        char found = last == KW_CLOSE_DICT ? 'd' : 'a';
         least = 1e9;
         largest = -1e9;
-        for (at += isDict ? 2 : 1; skipBlanks() && depth < deepest;) {
-            if (*at == (isDict ? '>' : ']')) {
-                at += isDict ? 2 : 1;
-                return at <= end ? found : char(Fault);
-            }
-            const char *const begin = at;
-            ++depth;
-            const char member = readOperand();
+        while (kw_pdf_read_word(text, &token) && token.kind != last) {
+            const char member = ++depth < deepest ? readOperand() : char(Fault);
             --depth;
-            const std::string_view word(begin, size_t(at - begin));
             if (member == Fault
-                || (member == Word && word != "true" && word != "false" && word != "null" && word != "R"))
-                break;
+                || (member == Word && word() != "true" && word() != "false" && word() != "null"
+                    && word() != "R"))
+                return Fault;
             if (found == 'a' || found == 't')
-                found = strchr("27un", member) ? found : member == 's' ? 't' : 'l';
+                found = member <= 'D' ? found : member == 's' ? 't' : 'l';
             least = std::min(least, number);
             largest = std::max(largest, number);
         }
-        return Fault;
+        return token.kind == last ? found : char(Fault);
     }
 
-    bool fit(const char *expected) const
+    bool fit(std::string_view expected) const
     {
-        static const char numbers[] = "27un"; // each is one of those behind it, too
-        int i = 0;
-        for (; expected[i] && i < count; ++i) {
-            const char is = operands[i].kind, wanted = expected[i];
-            const char *const one = strchr(numbers, is), *const other = strchr(numbers, wanted);
-            if (is != wanted && !(one && other && one <= other) && !(wanted == 't' && is == 'a')
-                && !(wanted == 'p' && (is == 'd' || is == 'N')))
-                return false;
-        }
-        return !expected[i] && i == count;
+        const auto takes = [](char wanted, const Operand &one) {
+            return one.kind == wanted || (wanted <= 'D' && one.kind < wanted)
+                || (wanted == 't' && one.kind == 'a') || (wanted == 'p' && strchr("dN", one.kind));
+        };
+        return std::equal(expected.begin(), expected.end(), operands, operands + count, takes);
     }
 
     // ---- what they do ----
@@ -323,9 +280,9 @@ private:
     }
 
     // Where large numbers cancel out, some of the place is lost.
-    void reach(double x, double y, bool draws = true)
+    Point reach(double x, double y, bool draws = true)
     {
-        const double farthest = 2e6, onPage = 1e5; // an eighth of a point is lost there
+        const double onPage = 1e5;
         const Matrix &m = now.matrix;
         const auto add = [&](double first, double second, double third) {
             const double sum = first + second + third;
@@ -334,69 +291,77 @@ private:
                     && std::max({ std::fabs(first), std::fabs(second), std::fabs(third) }) > farthest);
             return sum;
         };
-        const double u = add(x * m.a, y * m.c, m.e), v = add(x * m.b, y * m.d, m.f),
-                     edge = std::max(box[2] - box[0], box[3] - box[1]) / 10 + 1;
+        const Point at = { add(x * m.a, y * m.c, m.e), add(x * m.b, y * m.d, m.f) };
+        const double edge = std::max(box[2] - box[0], box[3] - box[1]) / 10 + 1;
         if (draws && edge > 1
-            && (u < box[0] - edge || v < box[1] - edge || u > box[2] + edge || v > box[3] + edge))
-            result.fault = outside; // 9.6.4
+            && (at.x < box[0] - edge || at.y < box[1] - edge || at.x > box[2] + edge || at.y > box[3] + edge))
+            result.fault = "字形超出了它自己的范围"; // 9.6.4
+        return at;
     }
 
-    // Others give a pixel to what has none, or hardly any. Where much of it lies, they show something else.
-    bool isDense(const std::vector<Line> &added)
-    {
-        const double side = 8, most = 130, farthest = 1e4; // points
-        bool dense = false;
-        for (const Line &line : added) {
-            const double across = line.to_x - line.x, down = line.to_y - line.y,
-                         length = std::min(std::hypot(across, down), farthest);
-            for (double at = 0; at < length && !dense; at += side) {
-                const double part = (at + side / 2) / length;
-                dense = (hair[int64_t((line.x + across * part) / side) << 32
-                             ^ int64_t((line.y + down * part) / side)]
-                            += std::min(side, length - at))
-                    > most;
-            }
-        }
-        return dense;
-    }
-    void goOn(double x, double y)
-    {
-        const Matrix &m = now.matrix;
-        const double u = x * m.a + y * m.c + m.e, v = x * m.b + y * m.d + m.f;
-        const bool begins = lines.size() == piece;
-        lines.push_back({ begins ? u : lines.back().to_x, begins ? v : lines.back().to_y, u, v });
-    }
     void goRound(double x, double y, double width, double height)
     {
         for (const int corner : { 0, 1, 3, 2, 0 })
-            goOn(x + (corner & 1 ? width : 0), y + (corner & 2 ? height : 0));
+            points.push_back(reach(x + (corner & 1 ? width : 0), y + (corner & 2 ? height : 0)));
     }
-    // Whether what is drawn in one unit is hair, too.
-    bool isDenseThing()
+
+    // What is drawn in one unit, in colours of its own.
+    void findThinThing()
     {
+        const bool isLight = std::exchange(now.is_light[0], true);
+        pieces.push_back(0);
         goRound(0, 0, 1, 1);
-        endPiece();
-        const bool dense = isDense(slim);
-        forgetPath();
-        return dense;
+        findHair(true);
+        now.is_light[0] = isLight;
+        points.clear();
+        pieces.clear();
     }
-    void forgetPath()
+
+    bool isPoint() const { return !pieces.empty() && pieces.back() + 1 == points.size(); } // alone
+
+    // Adds what is thinner than a printer's pixel to the places where it lies. Dark ink is seen where little
+    // of it is.
+    void findHair(bool fills)
     {
-        lines.clear();
-        slim.clear();
-        piece = 0;
-    }
-    void endPiece()
-    {
-        double area = 0, length = 0; // twice
-        for (size_t i = piece; i < lines.size(); ++i) {
-            const Line &line = lines[i], &first = lines[piece];
-            area += (line.x - first.x) * (line.to_y - first.y) - (line.y - first.y) * (line.to_x - first.x);
-            length += std::hypot(line.to_x - line.x, line.to_y - line.y);
+        const double largest = 14400, faint = now.is_light[!fills] ? 1 : 2.5; // of pages, in points (C.2)
+        for (size_t piece = 0; piece < pieces.size(); ++piece) {
+            const size_t begin = pieces[piece],
+                         end = piece + 1 < pieces.size() ? pieces[piece + 1] : points.size();
+            double area = 0, outline = 0, width = now.width;                        // the area twice
+            const auto at = [=](size_t i) { return points[i == end ? begin : i]; }; // what is filled closes
+            const auto lengthTo = [=](size_t i) {
+                return std::hypot(at(i).x - at(i - 1).x, at(i).y - at(i - 1).y);
+            };
+            for (size_t i = begin + 1; i <= end && fills; ++i) {
+                const Point first = at(begin), from = at(i - 1), to = at(i);
+                area += (from.x - first.x) * (to.y - first.y) - (from.y - first.y) * (to.x - first.x);
+                outline += lengthTo(i);
+                width = std::fabs(area) / outline;
+            }
+            const bool isSeen = width >= thin || (!fills && width > 0 && !now.is_light[1]);
+            for (size_t i = begin + 1; i < end + fills && !isSeen; ++i)
+                for (double from = 0, length = std::min(lengthTo(i), largest); from < length; from += side) {
+                    const double part = (from + side / 2) / length,
+                                 added = std::min(side, length - from) / (1 + fills),
+                                 x = at(i - 1).x + (at(i).x - at(i - 1).x) * part,
+                                 y = at(i - 1).y + (at(i).y - at(i - 1).y) * part;
+                    if (std::max(std::fabs(x), std::fabs(y)) > largest)
+                        continue;
+                    Hair &here = hair[int(std::floor(x / side)) * 10000 + int(std::floor(y / side))];
+                    here.length += added;
+                    here.area += added * width * faint;
+                }
         }
-        if (std::fabs(area) < thin * length)
-            slim.insert(slim.end(), lines.begin() + long(piece), lines.end());
-        piece = lines.size();
+    }
+
+    // Others give it a pixel: where much of it lies, and covers little here, they show more than twice that.
+    bool isHairy() const
+    {
+        const double most = 200;
+        return std::any_of(hair.begin(), hair.end(), [=](const auto &place) {
+            const Hair &one = place.second;
+            return one.length > most && one.area < std::min(one.length * thin, side * side) / 2;
+        });
     }
 
     // Of a colour that is set for lines, or for all else.
@@ -405,49 +370,47 @@ private:
         static const char *const devices[] = { "", "DeviceGray", "", "DeviceRGB", "DeviceCMYK" };
         std::string_view &space = now.colours[isLine];
         const bool isNamed = count && operands[count - 1].kind == 'N';
-        const double pale = 0.8;
-        now.is_light = isLine ? count > isNamed : now.is_light;
-        for (int i = 0; isLine && i < count - isNamed; ++i)
-            now.is_light = now.is_light
-                && (count - isNamed == 4 ? operands[i].value < 1 - pale : operands[i].value > pale);
-        if (*found.operands != 'c') {
-            if (!fit(found.operands)) // any number of them
-                return false;
-            space = isNamed ? name : devices[count];
-            return true;
-        }
         const int numbers = count - isNamed;
-        for (int i = 0; i < numbers; ++i)
-            if (!strchr("27un", operands[i].kind))
-                return false;
+        const double pale = 0.8;
+        const auto all = [&](const auto &are) { return std::all_of(operands, operands + numbers, are); };
+        now.is_light[isLine] = numbers && all([=](const Operand &one) {
+            return numbers == 4 ? one.value < 1 - pale : one.value > pale;
+        });
+        if (*found.operands != 'c') {
+            space = isNamed ? name : devices[std::min(count, 4)];
+            return fit(found.operands);
+        }
         if (isNamed)
             ask("Pattern", name, numbers);
         else if (!space.empty())
             ask("ColorSpace", space, count, operands[0].value != std::floor(operands[0].value));
-        return count > 0;
+        return count && all([](const Operand &one) { return one.kind <= 'D'; });
     }
 
     const char *use(const Operator &found, uint32_t key)
     {
         const bool isPath = found.part >= BeginsPath;
         if (found.part == Colours && kind == DRAWN_STENCIL)
-            return ownColour;
+            return "由别处着色的图案或字形自带颜色";
         if (found.part == Colours ? !setColour(found, char(key >> 8 ? key >> 8 : key) < 'a')
                                   : !fit(found.operands))
             return wrongOperands;
         if ((in_text && (isPath || found.part == OnPage || found.part == BeginsText))
-            || ((path || clip) && !isPath && found.part > Colours) || (found.part == InPath && !path)
+            || ((clip || !pieces.empty()) && !isPath && found.part > Colours)
+            || (found.part == InPath && pieces.empty())
             || ((found.part == InText || found.part == EndsText) && !in_text))
             return wrongPlace;
-        const Matrix m = now.matrix;
-        const double scale = std::max(std::fabs(m.a) + std::fabs(m.c), std::fabs(m.b) + std::fabs(m.d));
         if (found.list)
-            ask(found.list, name, found.part != OnPage ? 0 : kind == DRAWN_STENCIL ? -1 : now.letters, scale);
+            ask(found.list, name,
+                found.part != OnPage        ? 0
+                    : kind == DRAWN_STENCIL ? -1
+                                            : now.letters,
+                now.matrix.scale());
         const bool paints = found.part == Paints ? key != 'n'
                                                  : *found.operands && strchr("st", *found.operands);
         result.paint |= paints;
         if (paints && kind == DRAWN_CELL && now.colours[0].empty() && now.colours[1].empty())
-            return otherColour;
+            return "图案的颜色取决于它所在的绘图内容";
         switch (found.part) {
         case BeginsText:
         case EndsText:
@@ -455,33 +418,28 @@ private:
             return nullptr;
         case BeginsPath:
         case InPath:
-            path = true;
-            is_dot = is_dot || (is_point && key == keyOf("h"));
-            is_point = key == keyOf("m");
+            is_dot = is_dot || (key == 'h' && isPoint());
             if (found.part == BeginsPath)
-                endPiece();
-            for (int i = 0; i + 1 < count && key != keyOf("re"); i += 2)
-                goOn(operands[i].value, operands[i + 1].value);
+                pieces.push_back(points.size());
             if (key == keyOf("re"))
                 goRound(operands[0].value, operands[1].value, operands[2].value, operands[3].value);
-            for (int i = 0; i + 1 < count; i += 2) // of a rectangle also its size
-                reach(operands[i].value, operands[i + 1].value);
+            for (int i = 0; i + 1 < count && key != keyOf("re"); i += 2)
+                points.push_back(reach(operands[i].value, operands[i + 1].value));
             return nullptr;
         case Clips:
             clip = true; // many drawings have it before its path, and everybody clips
             return nullptr;
         case Paints: {
             const char first = char(key >> 8 ? key >> 8 : key);
-            const bool isClip = clip && !path,
+            const bool isClip = clip && pieces.empty(),
                        isDot = now.is_round && strchr("SsBb", first) // 8.5.3.2: MuPDF leaves it out
-                && (is_dot || (is_point && strchr("sb", first)));
-            path = clip = is_point = is_dot = false;
-            endPiece();
-            const bool isHair = now.width == 0 || (now.is_light && now.width < thin),
-                       isOdd = strchr("fF", first) ? isDense(slim)
-                                                   : strchr("SsBb", first) && isHair && isDense(lines);
-            forgetPath();
-            return isClip || isDot ? wrongPlace : isOdd ? hairs : nullptr;
+                && (is_dot || (isPoint() && strchr("sb", first)));
+            clip = is_dot = false;
+            if (first != 'n')
+                findHair(strchr("fF", first));
+            points.clear();
+            pieces.clear();
+            return isClip || isDot ? wrongPlace : nullptr;
         }
         case InText:
             if (count == 2 || count == 6)
@@ -499,10 +457,10 @@ private:
         const Matrix m = now.matrix;
         const auto by = [this](int i) { return operands[i].value; };
         switch (key) {
-        case keyOf("q"):
+        case 'q':
             saved.push_back(now);
             break;
-        case keyOf("Q"):
+        case 'Q':
             if (saved.empty())
                 return wrongPlace;
             now = saved.back();
@@ -515,24 +473,24 @@ private:
             break;
         case keyOf("BI"):
             result.paint = true;
-            reach(1, 1);
-            if (const char *const fault = passPicture())
-                return fault;
-            return isDenseThing() ? hairs : nullptr;
+            findThinThing();
+            return passPicture();
         case keyOf("Do"):
         case keyOf("sh"):
             result.paint = true;
-            result.lost = result.lost || std::fabs(m.e) + std::fabs(m.f) > 2e6;
-            return key == keyOf("Do") && isDenseThing() ? hairs : nullptr;
-        case keyOf("w"):
-            now.width = by(0) * std::max(std::fabs(m.a) + std::fabs(m.c), std::fabs(m.b) + std::fabs(m.d));
+            result.lost = result.lost || std::fabs(m.e) + std::fabs(m.f) > farthest;
+            if (key == keyOf("Do"))
+                findThinThing();
             break;
-        case keyOf("J"):
+        case 'w':
+            now.width = by(0) * m.scale();
+            break;
+        case 'J':
             now.is_round = by(0) == 1;
             break;
-        case keyOf("i"): // 10.7.2: others make corners of curves
+        case 'i': // 10.7.2: others make corners of curves
             return by(0) > 9 ? wrongOperands : nullptr;
-        case keyOf("d"): // 8.4.3.6
+        case 'd': // 8.4.3.6
             return least < 0 || largest == 0 ? wrongOperands : nullptr;
         case keyOf("Tf"):
             now.font = name;
@@ -555,10 +513,10 @@ private:
             kind = DRAWN_STENCIL;
             break;
         case keyOf("BX"):
-            ++unknown;
+            ++mayBe;
             break;
         case keyOf("EX"):
-            return unknown-- ? nullptr : wrongPlace;
+            return mayBe-- ? nullptr : wrongPlace;
         }
         return nullptr;
     }
@@ -567,41 +525,36 @@ private:
     const char *passPicture()
     {
         const auto isText = [](char byte) {
-            return (byte >= ' ' && byte <= '~') || (byte && kw_pdf_kind_of(byte) == KW_PDF_BLANK);
+            return (byte >= ' ' && byte <= '~') || (byte && kw_pdf_is_blank(byte));
         };
         bool isMask = false, isTurned = false;
         std::string keys;
-        while (skipBlanks() && *at == '/') {
-            readOperand();
+        while (kw_pdf_read_word(text, &token) && readOperand() == 'N') {
             const std::string_view key = name;
             std::string own = "/"; // 8.9.7: its long name and its short one
             std::copy_if(key.begin(), key.end(), std::back_inserter(own), isupper);
-            if (keys.find(own + '/') != keys.npos)
+            if (keys.find(own += '/') != keys.npos || !kw_pdf_read_word(text, &token)
+                || readOperand() == Fault)
                 return wrongPicture;
-            keys += own + '/';
-            if (!skipBlanks() || readOperand() == Fault)
-                return wrongPicture;
-            isMask = isMask || ((key == "IM" || key == "ImageMask") && at[-1] == 'e' && at[-2] == 'u');
-            if ((key == "F" || key == "Filter") && name != "CCF" && name != "CCITTFaxDecode" && name != "DCT"
-                && name != "DCTDecode") // nobody looks whether all of it is there
-                return wrongPicture;
-            isTurned = isTurned || ((key == "D" || key == "Decode") && (least != 0 || largest != 1));
+            keys += own;
+            isMask = isMask || (own == "/IM/" && word() == "true");
+            if (own == "/F/" && name != "CCF" && name != "CCITTFaxDecode" && name != "DCT"
+                && name != "DCTDecode")
+                return wrongPicture; // nobody looks whether all of it is there
+            isTurned = isTurned || (own == "/D/" && (least != 0 || largest != 1));
         }
-        if (readWord() != "ID" || (isMask ? isTurned : kind == DRAWN_STENCIL))
+        if (word() != "ID" || (isMask ? isTurned : kind == DRAWN_STENCIL))
             return wrongPicture;
-        for (++at; at < end; at += 2) {
-            at = static_cast<const char *>(memmem(at, size_t(end - at), "EI", 2));
-            if (!at)
-                break;
-            const char *const behind = at + 2;
-            if (kw_pdf_kind_of(at[-1]) == KW_PDF_BLANK
-                && (behind == end || *behind == '/' || kw_pdf_kind_of(*behind) == KW_PDF_BLANK)
-                && std::all_of(behind, std::min(behind + 16, end), isText)) {
-                at = behind;
+        for (size_t at = size_t(text.place()) + 1; (at = drawing.find("EI", at)) != drawing.npos; at += 2) {
+            const std::string_view behind = drawing.substr(at + 2, 16);
+            if (kw_pdf_is_blank(drawing[at - 1])
+                && (behind.empty() || behind[0] == '/' || kw_pdf_is_blank(behind[0]))
+                && std::all_of(behind.begin(), behind.end(), isText)) {
+                text.go(int64_t(at) + 2);
                 return nullptr;
             }
         }
-        at = end;
+        text.go(int64_t(drawing.size()));
         return wrongPicture;
     }
 };

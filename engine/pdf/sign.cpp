@@ -152,34 +152,25 @@ void drawAnew(fz_context *ctx, pdf_document *original, pdf_document *pdf, signin
     }
 }
 
-// Written anew, object by object, with plain pages that look as the `original`. Ends the document.
-pdf_document *renew(fz_context *ctx, pdf_document *original, pdf_document *pdf, signing *job)
+// Writes the copy anew, object by object, with plain pages that look as the `original`.
+void renew(fz_context *ctx, pdf_document *original, pdf_document **copy, signing *job)
 {
     job->refusal = "文档中有不符合 PDF 标准的内容，签章后在其他程序中可能与现在显示的不同。"
                    "请用“处理”选项卡里的“PDF转OFD”转换，再在 OFD 文件上签章";
-    pdf_document *const anew = kw_with(ctx, pdf, pdf_drop_document, [=](pdf_document *written) {
+    *copy = kw_with(ctx, std::exchange(*copy, nullptr), pdf_drop_document, [=](pdf_document *written) {
         drawAnew(ctx, original, written, job);
         return openWritten(ctx, kw_pdf_write_anew_to_stream(ctx, written), job);
     });
-    fz_try(ctx)
-    {
-        fz_empty_store(ctx); // it finds a font without a number by its entries, in whatever document
-        const bool sound = isSound(ctx, anew, true);
-        for (const kw_pdf_odd &one : job->drawn)
-            if (job->odd.empty() && !kw_pdf_looks_the_same(ctx, original, anew, one.page)
-                && !kw_pdf_looks_the_same(ctx, original, anew, one.page, true))
-                job->odd.push_back(one);
-        name(job);
-        if (!job->odd.empty() || !sound)
-            refuse(ctx, job, job->refusal);
-        job->refusal = nullptr;
-    }
-    fz_catch(ctx)
-    {
-        pdf_drop_document(ctx, anew);
-        fz_rethrow(ctx);
-    }
-    return anew;
+    fz_empty_store(ctx); // it finds a font without a number by its entries, in whatever document
+    const bool sound = isSound(ctx, *copy, true);
+    for (const kw_pdf_odd &one : job->drawn)
+        if (job->odd.empty() && !kw_pdf_looks_the_same(ctx, original, *copy, one.page)
+            && !kw_pdf_looks_the_same(ctx, original, *copy, one.page, true))
+            job->odd.push_back(one);
+    name(job);
+    if (!job->odd.empty() || !sound)
+        refuse(ctx, job, job->refusal);
+    job->refusal = nullptr;
 }
 
 pdf_document *openCopy(fz_context *ctx, pdf_document *pdf, signing *job)
@@ -196,7 +187,7 @@ pdf_document *openCopy(fz_context *ctx, pdf_document *pdf, signing *job)
             findOdd(ctx, copy, &job->odd);
         }
         if (!sound || !job->odd.empty())
-            copy = renew(ctx, pdf, std::exchange(copy, nullptr), job);
+            renew(ctx, pdf, &copy, job);
         if (isFirst)
             kw_pdf_state_samples(ctx, copy);
     }

@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <map>
 
 namespace {
 
@@ -137,13 +138,11 @@ void kw_pdf_read_signatures(fz_context *ctx, pdf_document *pdf, kw_pdf_signature
     fz_try(ctx) { pdf_walk_tree(ctx, fields, PDF_NAME(Kids), readField, nullptr, &walk, nullptr, nullptr); }
     fz_catch(ctx) fz_warn(ctx, "cannot read the form: %s", fz_caught_message(ctx));
 
-    std::vector<std::pair<int64_t, ofd_signature *>> order;
+    std::multimap<int64_t, ofd_signature *> order;
     for (ofd_signature *signature : now)
-        order.emplace_back(endOf(ctx, pdf, signature->id), signature);
-    std::stable_sort(
-        order.begin(), order.end(), [](const auto &a, const auto &b) { return a.first < b.first; });
-    for (const auto &entry : order)
-        signatures->push_back(entry.second);
+        order.emplace(endOf(ctx, pdf, signature->id), signature);
+    for (const auto &[end, signature] : order)
+        signatures->push_back(signature);
     kw_pdf_drop_signatures(ctx, &before);
     pdf_set_doc_event_callback(ctx, pdf, nullptr, nullptr, signatures);
 }

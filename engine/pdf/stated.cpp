@@ -48,7 +48,9 @@ int flagsFor(fz_context *ctx, pdf_obj *annot)
                                                             : PDF_ANNOT_IS_NO_ZOOM | PDF_ANNOT_IS_NO_ROTATE;
     if (typeOf(ctx, annot) == PDF_ANNOT_LINK) // most frames are for those who click
         return kw_pdf_says_something(ctx, annot) ? flags | PDF_ANNOT_IS_PRINT : flags;
-    return isShown(ctx, annot) ? (flags | PDF_ANNOT_IS_PRINT) & ~beside : flags;
+    // What goes when the pointer comes would be there on paper alone.
+    return isShown(ctx, annot) ? (flags | PDF_ANNOT_IS_PRINT) & ~(beside | PDF_ANNOT_IS_TOGGLE_NO_VIEW)
+                               : flags;
 }
 
 // Whether it is drawn upright on a turned page.

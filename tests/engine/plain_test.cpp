@@ -226,6 +226,12 @@ TEST(Plain, PagesStandBelowOurSeals)
                     pdfStream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 99 99]/XStep 70/YStep "
                               "99/Resources<<>>",
                         "1 g 0 0 99 99 re f 0 g 0 0 70 99 re f") } }) },
+        { "cells without a step",
+            pageWith("/Pattern<</P 5 0 R>>", "/Pattern cs /P scn" + box,
+                { { 5,
+                    pdfStream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 99 99]/XStep 0/YStep "
+                              "99/Resources<<>>",
+                        "0 g 0 0 50 99 re f") } }) },
         { "cells in whatever colour",
             pageWith("/XObject<</X 5 0 R>>", "1 g /X Do",
                 { { 5,
@@ -357,6 +363,16 @@ TEST(Plain, AnnotationsShowTheSameOnPaper)
     }
 }
 
+TEST(Plain, LettersMayFillTheirBox)
+{
+    for (const int size : { 2, 9 }) {
+        const std::string path = pageWith("/Font<</F 5 0 R>>", "BT /F 5 Tf 9 640 Td (a) Tj ET",
+            { { 5, letters + "/Resources<<>>>>" },
+                { 6, pdfStream("", "9 0 -1 -1 1 1 d1 -1 -1 " + std::to_string(size) + " 2 re f") } });
+        EXPECT_EQ(countOdd(path).first, size > 2);
+    }
+}
+
 // Some readers see the gap between the parts as a blank, others as nothing.
 TEST(Plain, NoTextGoesOnInTheNextPart)
 {
@@ -438,6 +454,8 @@ TEST(Plain, WordsAreThoseOfTheStandard)
         { "EX 1 foo" + box, false },
         { "BX 0 g endstream 1 g", true },
         { "9 w 9 9 m h S", true },
+        { "/F 9 Tf BT (a\\\rb) Tj (a\\\\) Tj ET", true },
+        { "/F 9 Tf BT (a\\\\\rb) Tj ET", false },
         { "9 w 1 J 9 9 m h S", false },
         { "BI /W 1/H 1/BPC 8/CS/G/Width 2 ID \1 EI", false },
         { "/OC <</Type/OCMD>> BDC" + box + " EMC", false },

@@ -216,6 +216,11 @@ TEST(SignAttack, WhatOnlyOthersReadInAPackageLeavesADoubt)
                      "</ofd:MultiMedia></ofd:MultiMedias>" },
             { "Doc_0/new.png", "", pngWithProfile(squarePicture(99, 99, 99), profile) } };
     };
+    const auto line = [&](const std::string &path) -> std::vector<Change> {
+        return { { page, "<ofd:TextObject",
+            "<ofd:PathObject ID=\"77\" Boundary=\"0 0 9 9\"><ofd:AbbreviatedData>" + path
+                + "</ofd:AbbreviatedData></ofd:PathObject><ofd:TextObject" } };
+    };
     const struct {
         const char *what;
         std::vector<Change> changes;
@@ -236,6 +241,8 @@ TEST(SignAttack, WhatOnlyOthersReadInAPackageLeavesADoubt)
             "0" },
         { "an attribute that is given twice", { { page, "<ofd:Layer", "<ofd:Layer Type=\"Body\"" } },
             "partly" },
+        { "a line by the letter", line("M 0 0\nL 1e0,9 C"), "0" },
+        { "a line to which some go on", line("M 0 0 T 9 9"), "partly" },
         { "a page of hexadecimal width", { { page, "Boundary=\"", "Boundary=\"0x" } }, "partly" },
         { "a text that only some see through",
             { { page, "<ofd:TextObject", "<ofd:TextObject Alpha=\"2e2\"" } }, "partly" },

@@ -397,6 +397,7 @@ TEST_F(ZipReader, SaysTheSameFromItsFirstByteOnAsByItsDirectory)
         { "an older part in front", part + good, "proper OFD.xml " },
         { "an unknown part in front", zip({ { "c.xml", "evil" } }).substr(0, 30 + 5 + 4) + good, "" },
         { "another size before the part", zip({ { "OFD.xml", "good", 0, 0, 3 } }).replace(22, 1, "\4"), "" },
+        { "another sum before the part", std::string(good).replace(14, 4, "else"), "" },
         { "another part behind the end of a packed one",
             zip({ { "OFD.xml", empty + "PK\7\10" + std::string(12, '\0') + part, 8, 8 } }), "" },
         { "one part twice", zip({ { "a", "1" }, { "b", "2" }, { "a", "1" } }), "proper " },

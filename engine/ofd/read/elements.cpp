@@ -91,7 +91,7 @@ static const struct {
 // What those attributes and elements hold that place things and let them show: so many numbers, * any, a
 // whole one (#), those of a colour, up to 255 each (%), or a yes or no (?), or never a yes (-): sizes would
 // follow the window.
-// Paths (~) only tell how far they reach.
+// A path (~) has the standard's commands.
 static const struct {
     std::string_view name;
     char holds;
@@ -234,14 +234,25 @@ static kw_xml_place placeElement(int parent, std::string_view name)
         isRoot ? typeOf(name) : place.type };
 }
 
-// Programs write the offsets of a text as they like: "g 3 2.5", "G3,2.5". They are long.
-static bool areOffsets(std::string_view text)
-{
-    unsigned others = 0;
-    for (const unsigned char c : text)
-        others |= unsigned(c < '+' || c > '9' || c == '/') & unsigned(c != ' ') & unsigned((c | 32) != 'g');
-    return !others || text.find_first_not_of("0123456789+-.,eEgG \t\r\n") == text.npos;
-}
+// They are long: a text has all its offsets, and a path each of its places.
+struct Letters {
+    bool are[256] = {};
+    constexpr explicit Letters(std::string_view all)
+    {
+        for (const char letter : all)
+            are[(unsigned char)letter] = true;
+    }
+    bool make(std::string_view text) const
+    {
+        bool all = true;
+        for (const char letter : text)
+            all &= are[(unsigned char)letter];
+        return all;
+    }
+};
+// Programs write offsets as they like: "g 3 2.5", "G3,2.5". Paths have commands beside their numbers.
+static constexpr Letters offsetLetters("0123456789+-.,eEgG \t\r\n"),
+    pathLetters("0123456789+-.,eE \t\r\nSMLQBAC");
 
 // XML Schema 2, 3.2.5
 static bool areNumbers(std::string_view text, int count)
@@ -319,9 +330,9 @@ static bool hasValue(std::string_view name, std::string_view text)
             int &longest = name == "CTM" ? ofd_longest_numbers.matrix : ofd_longest_numbers.place;
             longest = std::max(longest, longestNumber(text));
             return value.holds == '?' ? isDecided(text)
-                : value.holds == '~'  ? true
+                : value.holds == '~'  ? pathLetters.make(text)
                 : value.holds == '-'  ? isDecided(text) && text.find_first_of("1tT") == text.npos
-                : value.holds == '*'  ? areOffsets(text)
+                : value.holds == '*'  ? offsetLetters.make(text)
                 // Programs add a fraction, which changes little, but "2e2" means 2 to many.
                 : value.holds == '#' ? areNumbers(text, 1) && text.find_first_of("eE") == text.npos
                 : value.holds == '%' ? areShares(text)

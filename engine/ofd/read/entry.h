@@ -19,6 +19,28 @@ ofd_entry *ofd_read_entry_push(fz_context *ctx, ofd_document *doc, ofd_page *pag
 ofd_entry *ofd_keep_entry(ofd_entry *entry);
 void ofd_drop_entry(fz_context *ctx, ofd_entry *entry);
 
+// The tree of a part for as long as this lives; null where there is none. For functions where nothing raises.
+class ofd_tree {
+public:
+    ofd_tree(fz_context *context, ofd_document *doc, const std::string &path, bool changes = false)
+        : entry(path.empty() ? nullptr
+                : changes    ? ofd_read_entry_push(context, doc, nullptr, path.c_str())
+                             : ofd_read_entry(context, doc, path.c_str()))
+        , root(entry ? entry->xml : nullptr)
+        , ctx(context)
+    {
+    }
+    ~ofd_tree() { ofd_drop_entry(ctx, entry); }
+    ofd_tree(const ofd_tree &) = delete;
+    ofd_tree &operator=(const ofd_tree &) = delete;
+
+    ofd_entry *const entry;
+    ofd_xml *const root;
+
+private:
+    fz_context *const ctx;
+};
+
 #define OFD_NAMESPACE_HOST "http://www.ofdspec.org" // drafts of the standard named other years
 #define OFD_NAMESPACE OFD_NAMESPACE_HOST "/2016"
 // The root element of a new part, in that namespace; null without memory.

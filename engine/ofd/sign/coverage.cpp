@@ -9,6 +9,7 @@
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
+#include "engine/ofd/read/values.h"
 #include "engine/ofd/sign/parts.h"
 #include "engine/ofd/sign/signatures.h"
 #include "engine/table/kwpw_ops.h"
@@ -77,7 +78,7 @@ struct Search {
         // A template, a list of resources or annotations that cannot be read: other programs forgive more,
         // and show something of them.
         for (const std::string &path : ofd_keep_answers(ctx, doc)->shown.trees)
-            if (!withTree(path, [](ofd_xml *) {}) && ofd_has_archive_entry(ctx, doc, path.c_str()))
+            if (!ofd_tree(ctx, doc, path).root && ofd_has_archive_entry(ctx, doc, path.c_str()))
                 doubt("无法读取", path);
         for (const std::string &file : doc->active->resource_files())
             checkResources(file, &shared);
@@ -95,16 +96,6 @@ struct Search {
     using known_ids = std::map<std::string, std::string>;
 
     void doubt(const char *rule, const std::string &part) { found->push_back({ OTHER_READING, rule, part }); }
-
-    template <class Look> bool withTree(const std::string &path, const Look &look)
-    {
-        ofd_entry *entry = path.empty() ? nullptr : ofd_read_entry(ctx, doc, path.c_str());
-        const bool isRead = entry && entry->xml;
-        if (isRead)
-            look(entry->xml);
-        ofd_drop_entry(ctx, entry);
-        return isRead;
-    }
 
     // What is attached is another program's, and so are the words of tags. Where nothing is drawn, elements
     // of other editions of the standard do no harm.
@@ -141,32 +132,29 @@ struct Search {
     void checkResources(const std::string &file, known_ids *known)
     {
         const bool isNew = files.insert(file).second;
-        withTree(file, [&](ofd_xml *root) {
-            const std::string folder = ofd_resource_base(file, root);
-            for (ofd_xml *list = fz_xml_down(root); list; list = fz_xml_next(list))
-                for (ofd_xml *item = fz_xml_down(list); item; item = fz_xml_next(item)) {
-                    if (const char *id = fz_xml_att(item, "ID"))
-                        note(fz_xml_tag(list) + std::string(" ") + id,
-                            folder + ofd_take_content(ctx, kw_xml_element_to_buffer(ctx, item)), file, known);
-                    const char *font = kw_xml_get_text(fz_xml_find_down(item, "FontFile")),
-                               *picture = kw_xml_get_text(fz_xml_find_down(item, "MediaFile"));
-                    if (isNew && font && isOddFont(ctx, doc, ofd_resource_part(ctx, doc, folder, font)))
-                        doubt("字体中有两套字形", font);
-                    if (isNew && picture
-                        && isOddPicture(ctx, doc, ofd_resource_part(ctx, doc, folder, picture)))
-                        doubt("图片的颜色配置改变了内容", picture);
-                }
-        });
+        const ofd_tree tree(ctx, doc, file);
+        const std::string folder = ofd_resource_base(file, tree.root);
+        for (ofd_xml *list : kw_xml_children(tree.root))
+            for (ofd_xml *item : kw_xml_children(list)) {
+                if (const char *id = fz_xml_att(item, "ID"))
+                    note(fz_xml_tag(list) + std::string(" ") + id,
+                        folder + ofd_take_content(ctx, kw_xml_element_to_buffer(ctx, item)), file, known);
+                const char *font = kw_xml_get_text(fz_xml_find_down(item, "FontFile")),
+                           *picture = kw_xml_get_text(fz_xml_find_down(item, "MediaFile"));
+                if (isNew && font && isOddFont(ctx, doc, ofd_resource_part(ctx, doc, folder, font)))
+                    doubt("字体中有两套字形", font);
+                if (isNew && picture && isOddPicture(ctx, doc, ofd_resource_part(ctx, doc, folder, picture)))
+                    doubt("图片的颜色配置改变了内容", picture);
+            }
     }
 
     void checkAnnotations(const std::string &path)
     {
-        withTree(path, [&](ofd_xml *root) {
-            for (ofd_xml *page = fz_xml_find_down(root, "Page"); page; page = fz_xml_find_next(page, "Page"))
-                if (const char *id = fz_xml_att(page, "PageID"))
-                    note(std::string("Annotations ") + id, ofd_listed_page_file(ctx, doc, path, page), path,
-                        &shared);
-        });
+        const ofd_tree tree(ctx, doc, path);
+        for (ofd_xml *page : kw_xml_children(tree.root, "Page"))
+            if (const char *id = fz_xml_att(page, "PageID"))
+                note(std::string("Annotations ") + id, ofd_listed_page_file(ctx, doc, path, page), path,
+                    &shared);
     }
 };
 
@@ -250,25 +238,26 @@ static kw_found checkReference(fz_context *ctx, ofd_document *doc, ofd_provider 
         reference.file };
 }
 
-static ofd_xml *referencesOf(ofd_entry *signature)
+static ofd_xml *referencesOf(const ofd_tree &signature)
 {
-    return fz_xml_find_down(
-        fz_xml_find_down(signature ? signature->xml : nullptr, "SignedInfo"), "References");
+    return fz_xml_find_down(fz_xml_find_down(signature.root, "SignedInfo"), "References");
 }
 
 void ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &path,
     ofd_covered_parts *covered, kw_findings *found)
 {
-    ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
-    ofd_xml *references = referencesOf(entry), *node = fz_xml_find_down(references, "Reference");
+    const ofd_tree tree(ctx, doc, path);
+    ofd_xml *const references = referencesOf(tree);
     const std::string method = ofd_check_method(references);
-    if (!node)
+    if (!fz_xml_find_down(references, "Reference"))
         found->push_back({ OFD_ERROR_NO_ENTRY });
     if (ofd_walk_archive(ctx, doc).twins)
         found->push_back({ KWPW_PART_CHANGED, "文件中有两个同名的部分，内容不同" });
     std::vector<Reference> stated;
     std::vector<ofd_saved_part> parts;
-    for (; node && !kw_any_wrong(*found); node = fz_xml_find_next(node, "Reference")) {
+    for (ofd_xml *node : kw_xml_children(references, "Reference")) {
+        if (kw_any_wrong(*found))
+            break;
         Reference reference = { fz_xml_att(node, "FileRef"),
             kw_xml_get_text(fz_xml_find_down(node, "CheckValue")), "" };
         if (!reference.file || !reference.value)
@@ -288,7 +277,6 @@ void ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *prov
         if (one.code && found->size() < most)
             found->push_back(std::move(one));
     }
-    ofd_drop_entry(ctx, entry);
 }
 
 // ---- what is left open ----
@@ -310,24 +298,20 @@ static bool coversOtherRoot(fz_context *ctx, ofd_document *doc, const ofd_covere
 
 static std::vector<std::string> pagesBelow(fz_context *ctx, ofd_document *doc, const std::string &root)
 {
-    ofd_entry *entry = ofd_read_entry(ctx, doc, root.c_str());
+    const ofd_tree tree(ctx, doc, root);
     std::vector<std::string> pages;
-    for (ofd_xml *page : ofd_page_elements(fz_xml_find_down(entry ? entry->xml : nullptr, "Pages")))
+    for (ofd_xml *page : ofd_page_elements(fz_xml_find_down(tree.root, "Pages")))
         if (const char *location = fz_xml_att(page, "BaseLoc"))
             pages.push_back(ofd_part_name(doc, ofd_part_path(ctx, doc, ofd_path_folder(root), location)));
-    ofd_drop_entry(ctx, entry);
     return pages;
 }
 
 // What the pages below this root draw with, beside their own parts: whoever exchanges it exchanges them.
 static std::set<std::string> looksBelow(fz_context *ctx, ofd_document *doc, const std::string &root)
 {
-    ofd_entry *entry = ofd_read_entry(ctx, doc, root.c_str());
-    ofd_xml *common = fz_xml_find_down(entry ? entry->xml : nullptr, "CommonData");
-    const auto textOf = [](ofd_xml *node) {
-        const char *text = kw_xml_get_text(node);
-        return std::string(text ? text : "");
-    };
+    const ofd_tree tree(ctx, doc, root);
+    ofd_xml *const common = fz_xml_find_down(tree.root, "CommonData");
+    const auto textOf = [](ofd_xml *node) { return ofd_text(kw_xml_get_text(node)); };
     const auto partAt = [&](const std::string &location) {
         return ofd_part_name(doc, ofd_part_path(ctx, doc, ofd_path_folder(root), location.c_str()));
     };
@@ -336,14 +320,10 @@ static std::set<std::string> looksBelow(fz_context *ctx, ofd_document *doc, cons
         area += '\n' + textOf(fz_xml_find_down(fz_xml_find_down(common, "PageArea"), box));
     std::set<std::string> looks = { area, "colours " + textOf(fz_xml_find_down(common, "DefaultCS")) };
     for (const char *list : { "PublicRes", "DocumentRes" })
-        for (ofd_xml *node = fz_xml_find_down(common, list); node; node = fz_xml_find_next(node, list))
+        for (ofd_xml *node : kw_xml_children(common, list))
             looks.insert(partAt(textOf(node)));
-    for (ofd_xml *node = fz_xml_find_down(common, "TemplatePage"); node;
-         node = fz_xml_find_next(node, "TemplatePage")) {
-        const char *id = fz_xml_att(node, "ID"), *location = fz_xml_att(node, "BaseLoc");
-        looks.insert(std::string(id ? id : "") + ' ' + partAt(location ? location : ""));
-    }
-    ofd_drop_entry(ctx, entry);
+    for (ofd_xml *node : kw_xml_children(common, "TemplatePage"))
+        looks.insert(ofd_text(fz_xml_att(node, "ID")) + ' ' + partAt(ofd_text(fz_xml_att(node, "BaseLoc"))));
     return looks;
 }
 
@@ -464,10 +444,8 @@ int ofd_list_open_annots(fz_context *ctx, ofd_document *doc, std::vector<int> *p
         const bool isOpen = !path.empty()
             && std::all_of(protecting.begin(), protecting.end(),
                 [&](const ofd_signature *one) { return one->open_annotations.count(name); });
-        ofd_entry *entry = isOpen ? ofd_read_entry(ctx, doc, path.c_str()) : nullptr;
-        if (entry && fz_xml_find_down(entry->xml, "Annot"))
+        if (isOpen && fz_xml_find_down(ofd_tree(ctx, doc, path).root, "Annot"))
             pages->push_back(page->number);
-        ofd_drop_entry(ctx, entry);
     }
     return int(pages->size());
 }
@@ -482,17 +460,15 @@ static const ofd_stated_digests &statedBy(
     const bool lasts = doc->archive && doc->archive->file
         && ofd_find_saved_part(doc, signature->path).unchanged;
     ofd_stated_digests *const stated = lasts ? &ofd_keep_answers(ctx, doc)->stated[signature->path] : own;
-    ofd_entry *entry = stated->empty() ? ofd_read_entry(ctx, doc, signature->path.c_str()) : nullptr;
-    ofd_xml *references = referencesOf(entry);
-    for (ofd_xml *node = fz_xml_find_down(references, "Reference"); node;
-         node = fz_xml_find_next(node, "Reference")) {
+    const ofd_tree tree(ctx, doc, stated->empty() ? signature->path : "");
+    ofd_xml *const references = referencesOf(tree);
+    for (ofd_xml *node : kw_xml_children(references, "Reference")) {
         const char *file = fz_xml_att(node, "FileRef"),
                    *value = kw_xml_get_text(fz_xml_find_down(node, "CheckValue"));
         if (file && value)
             stated->emplace(ofd_part_name(doc, ofd_referenced_part(ctx, doc, signature->path, file)),
                 ofd_stated_digest{ ofd_check_method(references), value });
     }
-    ofd_drop_entry(ctx, entry);
     return *stated;
 }
 

@@ -6,6 +6,8 @@
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/sign/signatures.h"
 
+#include <algorithm>
+
 namespace {
 
 void findLostPages(fz_context *ctx, ofd_document *doc, kw_losses *found)
@@ -26,17 +28,13 @@ void findLostPages(fz_context *ctx, ofd_document *doc, kw_losses *found)
 // tell whether the document was sealed.
 bool lacksSignatures(fz_context *ctx, ofd_document *doc)
 {
-    bool lacks = false;
-    for (const pagewell *body : doc->bodies) {
-        ofd_entry *list = body->signatures.empty() ? nullptr
-                                                   : ofd_read_entry(ctx, doc, body->signatures.c_str());
-        lacks |= body->lacks_signatures || (!list && !body->signatures.empty());
-        ofd_xml *node = list ? fz_xml_find_down(list->xml, "Signature") : nullptr;
-        for (; node; node = fz_xml_find_next(node, "Signature"))
-            lacks |= !ofd_has_part(ctx, doc, ofd_listed_signature(ctx, doc, body, list, node));
-        ofd_drop_entry(ctx, list);
-    }
-    return lacks;
+    return std::any_of(doc->bodies.begin(), doc->bodies.end(), [=](const pagewell *body) {
+        const std::vector<std::string> all = ofd_list_signatures(ctx, doc, body);
+        return body->lacks_signatures
+            || (!body->signatures.empty() && !ofd_tree(ctx, doc, body->signatures).entry)
+            || !std::all_of(all.begin(), all.end(),
+                [=](const std::string &path) { return ofd_has_part(ctx, doc, path); });
+    });
 }
 
 std::string shownName(const ofd_document *doc, const ofd_zip_entry *part)
@@ -48,45 +46,32 @@ std::string shownName(const ofd_document *doc, const ofd_zip_entry *part)
     return part->name;
 }
 
-// What was changed or deleted since counts no more.
-void findTorn(fz_context *ctx, ofd_document *doc, kw_losses *found)
-{
-    for (int i = 0; i < fz_count_archive_entries(ctx, doc->archive); ++i) {
-        const ofd_zip_entry *part = ofd_archive_entry_at(doc->archive, i);
-        if (!part || !ofd_is_torn(part))
-            continue;
-        const auto cached = doc->entry_index.find("/" + part->name);
-        if (cached == doc->entry_index.end() || cached->second->state == ENTRY_CLEAN)
-            found->push_back({ KW_PAGES_LACK, "已损坏", shownName(doc, part) });
-    }
-}
-
-// A part that is called otherwise in the directory than where it lies seems never to have been there.
-void findMisnamed(fz_context *ctx, ofd_document *doc, kw_losses *found)
-{
-    for (int i = 0; i < fz_count_archive_entries(ctx, doc->archive); ++i) {
-        const ofd_zip_entry *part = ofd_archive_entry_at(doc->archive, i);
-        if (part && ofd_is_misnamed(ctx, doc->archive, part))
-            found->push_back({ KW_PAGES_LACK, "的名称已损坏", part->name });
-    }
-}
-
 void ignoreBytes(void *, const unsigned char *, size_t) { }
 
-// What nobody has read yet.
-void readAll(fz_context *ctx, ofd_document *doc)
+// `reads` what nobody has read yet. What was changed or deleted since counts no more. A part that is called
+// otherwise in the directory than where it lies seems never to have been there.
+void findTorn(fz_context *ctx, ofd_document *doc, bool reads, kw_losses *found)
 {
     for (int i = 0; i < fz_count_archive_entries(ctx, doc->archive); ++i) {
         const ofd_zip_entry *part = ofd_archive_entry_at(doc->archive, i);
-        if (!part || ofd_sum_of(part) != SUM_UNKNOWN)
+        if (!part)
             continue;
-        fz_try(ctx) ofd_stream_zip_entry(ctx, doc->archive, part, ignoreBytes, nullptr);
+        fz_try(ctx)
+        {
+            if (reads && ofd_sum_of(part) == SUM_UNKNOWN)
+                ofd_stream_zip_entry(ctx, doc->archive, part, ignoreBytes, nullptr);
+        }
         fz_catch(ctx)
         {
             fz_rethrow_if(ctx, FZ_ERROR_MEMORY);
             fz_rethrow_if(ctx, FZ_ERROR_TRYLATER);
             fz_warn(ctx, "%s cannot be read: %s", part->name.c_str(), fz_caught_message(ctx));
         }
+        const auto cached = doc->entry_index.find("/" + part->name);
+        if (reads && ofd_is_misnamed(ctx, doc->archive, part))
+            found->push_back({ KW_PAGES_LACK, "的名称已损坏", part->name });
+        if (ofd_is_torn(part) && (cached == doc->entry_index.end() || cached->second->state == ENTRY_CLEAN))
+            found->push_back({ KW_PAGES_LACK, "已损坏", shownName(doc, part) });
     }
 }
 
@@ -96,16 +81,12 @@ void ofd_find_damage(fz_context *ctx, ofd_document *doc, kw_damage_search search
 {
     if (doc->progressive || !doc->archive)
         return;
-    if (search != KW_AT_HAND) {
-        readAll(ctx, doc);
-        findMisnamed(ctx, doc, found);
-    }
     if (ofd_archive_is_rebuilt(doc->archive))
         found->push_back({ KW_PAGES_LACK, "缺失，最后的内容可能已丢失", "文件末尾" });
     findLostPages(ctx, doc, found);
     if (lacksSignatures(ctx, doc))
         found->push_back({ KW_REST_LACKS, "缺失，无法确定文件是否签过章", "签章数据" });
-    findTorn(ctx, doc, found);
+    findTorn(ctx, doc, search != KW_AT_HAND, found);
     for (const std::string &path : doc->lacking)
         found->push_back({ KW_SEEN_LACK, "缺失", path.substr(1) });
 }

@@ -117,13 +117,11 @@ private:
     {
         add(path, PART_CONTENT);
         trees.push_back(path);
-        ofd_entry *entry = resources.insert(path).second ? ofd_read_entry(ctx, doc, path.c_str()) : nullptr;
-        ofd_xml *root = entry ? entry->xml : nullptr;
-        const std::string base = ofd_resource_base(path, root);
-        for (ofd_xml *list = fz_xml_down(root); list; list = fz_xml_next(list))
+        const ofd_tree tree(ctx, doc, resources.insert(path).second ? path : "");
+        const std::string base = ofd_resource_base(path, tree.root);
+        for (ofd_xml *list : kw_xml_children(tree.root))
             if (!fz_xml_is_tag(list, "CompositeGraphicUnits")) // drawings, which name no files
                 addNamedFiles(base, fz_xml_down(list));
-        ofd_drop_entry(ctx, entry);
     }
 
     // Any text below a font, picture or colour space may be the name that drawing takes.
@@ -143,10 +141,9 @@ private:
     {
         if (path.empty())
             return;
-        ofd_entry *list = ofd_read_entry(ctx, doc, path.c_str());
         std::vector<std::string> files = { path };
-        for (ofd_xml *one = fz_xml_find_down(list ? list->xml : nullptr, element); one;
-             one = fz_xml_find_next(one, element))
+        const ofd_tree list(ctx, doc, path);
+        for (ofd_xml *one : kw_xml_children(list.root, element))
             files.push_back(fileOf(one));
         for (const std::string &file : files) {
             if (file.empty())
@@ -155,7 +152,6 @@ private:
             if (role == PART_ANNOTATION)
                 trees.push_back(file);
         }
-        ofd_drop_entry(ctx, list);
     }
 
     void addTags(const std::string &path)
@@ -262,7 +258,7 @@ static void readFacts(fz_context *ctx, const unsigned char *data, size_t length,
     const bool mayBeRoot = facts->letter & XML_HAS_COMMON_DATA, mayBePage = facts->letter & XML_HAS_PAGE_RES;
     ofd_xml *tree = mayBePage && !mayBeRoot ? ofd_parse_page_head(ctx, data, length, "PageRes") : nullptr;
     tree = tree || !(mayBePage || mayBeRoot) ? tree : ofd_parse_bytes(ctx, data, length);
-    for (ofd_xml *node = fz_xml_find_down(tree, "PageRes"); node; node = fz_xml_find_next(node, "PageRes"))
+    for (ofd_xml *node : kw_xml_children(tree, "PageRes"))
         if (const char *name = kw_xml_get_text(node))
             facts->page_resources.emplace_back(name);
     facts->is_root = fz_xml_find_down(tree, "CommonData") && fz_xml_find_down(tree, "Pages");
@@ -293,16 +289,12 @@ const ofd_part_facts &ofd_facts_of(
 
 bool ofd_has_one_sided_annots(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
-    bool found = ofd_facts_of(ctx, doc, path).substitutes;
-    ofd_entry *entry = !found && ofd_facts_of(ctx, doc, path).tells_printing
-        ? ofd_read_entry(ctx, doc, path.c_str())
-        : nullptr;
-    for (ofd_xml *node = fz_xml_down(entry ? entry->xml : nullptr); node && !found;
-         node = fz_xml_next(node)) {
-        const char *subtype = fz_xml_att(node, "Subtype");
-        found = ofd_is_false(fz_xml_att(node, "Print")) || (subtype && !strcmp(subtype, "RectMask"));
-    }
-    ofd_drop_entry(ctx, entry);
+    const ofd_part_facts facts = ofd_facts_of(ctx, doc, path);
+    const ofd_tree tree(ctx, doc, facts.tells_printing && !facts.substitutes ? path : "");
+    bool found = facts.substitutes;
+    for (ofd_xml *node : kw_xml_children(tree.root))
+        found = found || ofd_is_false(fz_xml_att(node, "Print"))
+            || ofd_text(fz_xml_att(node, "Subtype")) == "RectMask";
     return found;
 }
 
@@ -377,58 +369,16 @@ int ofd_digest_part(fz_context *ctx, ofd_document *doc, ofd_provider *provider, 
 
 // ---- digests of many parts ----
 
-namespace {
-
-const uint64_t worthThreads = 1 << 20;  // bytes of all parts together
-const uint64_t mostInMemory = 16 << 20; // XML parts are unpacked as a whole, by every thread at once
-const unsigned mostThreads = 8;
-
-struct PartToDigest {
-    const ofd_zip_entry *entry;
-    KnownPart *known; // only the thread that digests the part touches it
-};
-
-struct SharedWork {
-    fz_archive *archive;
-    const std::string &method;
-    std::vector<PartToDigest> parts;
-    size_t step; // parts that a thread takes at once: neighbours are read together
-    std::atomic<size_t> next{ 0 };
-};
-
-} // namespace
-
-static void digestShare(fz_context *ctx, fz_archive *archive, SharedWork *work)
-{
-    const EVP_MD *method = digest_method(work->method);
-    const size_t count = work->parts.size();
-    for (size_t from = 0; (from = work->next.fetch_add(work->step)) < count;)
-        for (size_t i = from; i < std::min(from + work->step, count); ++i) {
-            const PartToDigest &part = work->parts[i];
-            part.known->digests[method] = digestEntry(ctx, archive, part.entry, work->method, part.known);
-        }
-}
-
-// What a further thread does.
-static void helpDigesting(SharedWork *work)
-{
-    fz_context *ctx = kw_new_helper_context();
-    if (!ctx)
-        return;
-    fz_archive *archive = ofd_open_second_reader(ctx, work->archive);
-    if (archive)
-        digestShare(ctx, archive, work);
-    fz_drop_archive(ctx, archive);
-    fz_drop_context(ctx);
-}
-
 void ofd_digest_ahead(
     fz_context *ctx, ofd_document *doc, const std::string &method, const std::vector<ofd_saved_part> &parts)
 {
+    const uint64_t worthThreads = 1 << 20, // bytes of all parts together
+        mostInMemory = 16 << 20;           // XML parts are unpacked as a whole, by every thread at once
     const EVP_MD *known_method = digest_method(method);
     if (!known_method || !isArchiveLasting(doc))
         return;
-    SharedWork work = { doc->archive, method, {}, 1 };
+    using PartToDigest = std::pair<const ofd_zip_entry *, KnownPart *>; // only its thread touches it
+    std::vector<PartToDigest> work;
     uint64_t size = 0;
     for (const ofd_saved_part &part : parts) {
         const ofd_zip_entry *entry = part.unchanged;
@@ -436,22 +386,34 @@ void ofd_digest_ahead(
         if (!known || known->digests.count(known_method)
             || (entry->size > mostInMemory && ofd_is_xml_name(entry->name.c_str())))
             continue;
-        work.parts.push_back({ entry, known });
+        work.emplace_back(entry, known);
         size += entry->size;
     }
     if (size < worthThreads)
         return;
     const auto before = [](const PartToDigest &a, const PartToDigest &b) {
-        return a.entry->offset < b.entry->offset;
+        return a.first->offset < b.first->offset;
     };
-    const auto same = [](const PartToDigest &a, const PartToDigest &b) { return a.entry == b.entry; };
-    std::sort(work.parts.begin(), work.parts.end(), before);
-    work.parts.erase(std::unique(work.parts.begin(), work.parts.end(), same), work.parts.end());
+    std::sort(work.begin(), work.end(), before);
+    work.erase(std::unique(work.begin(), work.end()), work.end());
 
-    const unsigned count = std::clamp(std::thread::hardware_concurrency(), 1u, mostThreads);
-    work.step = std::clamp<size_t>(work.parts.size() / (count * 8), 1, 32);
-    kw_share_work(
-        count - 1, [&] { helpDigesting(&work); }, [&] { digestShare(ctx, doc->archive, &work); });
+    const size_t count = work.size(), threads = std::clamp(std::thread::hardware_concurrency(), 1u, 8u),
+                 step = std::clamp<size_t>(count / (threads * 8), 1, 32); // neighbours are read together
+    std::atomic<size_t> next{ 0 };
+    const auto digest = [&](fz_context *own, fz_archive *archive) {
+        for (size_t from = 0; archive && (from = next.fetch_add(step)) < count;)
+            for (size_t i = from; i < std::min(from + step, count); ++i)
+                work[i].second->digests[known_method] = digestEntry(
+                    own, archive, work[i].first, method, work[i].second);
+    };
+    const auto help = [&] {
+        fz_context *const own = kw_new_helper_context();
+        fz_archive *const archive = own ? ofd_open_second_reader(own, doc->archive) : nullptr;
+        digest(own, archive);
+        fz_drop_archive(own, archive);
+        fz_drop_context(own);
+    };
+    kw_share_work(threads - 1, help, [&] { digest(ctx, doc->archive); });
 }
 
 const ofd_zip_walk &ofd_walk_archive(fz_context *ctx, ofd_document *doc)

@@ -184,10 +184,8 @@ static bool losesPlaces(ofd_xml *element, fz_matrix matrix, fz_point corner)
 
 static bool drawsFar(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
-    ofd_entry *entry = ofd_facts_of(ctx, doc, path).is_far ? ofd_read_entry(ctx, doc, path.c_str()) : nullptr;
-    const bool any = entry && losesPlaces(entry->xml, fz_identity, {});
-    ofd_drop_entry(ctx, entry);
-    return any;
+    const ofd_tree tree(ctx, doc, ofd_facts_of(ctx, doc, path).is_far ? path : "");
+    return tree.root && losesPlaces(tree.root, fz_identity, {});
 }
 
 kw_finding<int> ofd_find_two_faced_page(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)

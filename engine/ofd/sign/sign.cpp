@@ -29,12 +29,10 @@ const char *ofd_signing_refusal(int code)
                                       : nullptr;
 }
 
-static ofd_xml *copyOfPart(fz_context *ctx, ofd_document *doc, const char *path)
+static ofd_xml *copyOfPart(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
-    ofd_entry *entry = ofd_read_entry(ctx, doc, path);
-    ofd_xml *copy = entry && entry->xml ? kw_xml_copy(ctx, nullptr, entry->xml) : nullptr;
-    ofd_drop_entry(ctx, entry);
-    return copy;
+    const ofd_tree tree(ctx, doc, path);
+    return tree.root ? kw_xml_copy(ctx, nullptr, tree.root) : nullptr;
 }
 
 namespace {
@@ -115,14 +113,13 @@ private:
         const pagewell *body = doc->active;
         list_path = body->signatures.empty() ? ofd_free_part(ctx, doc, body->folder + "Signatures.xml")
                                              : body->signatures;
-        list = copyOfPart(ctx, doc, list_path.c_str());
+        list = copyOfPart(ctx, doc, list_path);
         if (!list)
             list = ofd_new_root(ctx, "Signatures");
         ofd_xml *highest = ofd_ensure_element(ctx, list, "MaxSignId");
         id = ofd_signature_number(kw_xml_get_text(highest));
         int place = 0; // past all folders that the list names, and past files that lie there unlisted
-        for (ofd_xml *node = fz_xml_find_down(list, "Signature"); node;
-             node = fz_xml_find_next(node, "Signature")) {
+        for (ofd_xml *node : kw_xml_children(list, "Signature")) {
             const char *location = fz_xml_att(node, "BaseLoc"),
                        *sign = location ? strstr(location, "Sign") : nullptr;
             place = std::max(place, sign ? ofd_signature_number(sign) + 1 : 0);
@@ -187,34 +184,29 @@ static void deleteFiles(fz_context *ctx, ofd_document *doc, const std::string &p
 // Signatures.xml and its place in OFD.xml.
 static int removeList(fz_context *ctx, ofd_document *doc)
 {
-    ofd_entry *root = ofd_read_entry_push(ctx, doc, nullptr, "/OFD.xml");
-    ofd_xml *node = fz_xml_find_down(ofd_get_doc_body(ctx, doc, root ? root->xml : nullptr), "Signatures");
-    if (node) {
-        kw_xml_remove(ctx, node);
-        ofd_set_entry_state(root, ENTRY_CHANGED);
-        ofd_delete_entry(ctx, doc, doc->active->signatures.c_str());
-        doc->active->signatures.clear();
-    }
-    ofd_drop_entry(ctx, root);
-    return node ? 0 : int(OFD_ERROR_NO_NODE);
+    const ofd_tree tree(ctx, doc, "/OFD.xml", true);
+    ofd_xml *const node = fz_xml_find_down(ofd_get_doc_body(ctx, doc, tree.root), "Signatures");
+    if (!node)
+        return OFD_ERROR_NO_NODE;
+    kw_xml_remove(ctx, node);
+    ofd_set_entry_state(tree.entry, ENTRY_CHANGED);
+    ofd_delete_entry(ctx, doc, doc->active->signatures.c_str());
+    doc->active->signatures.clear();
+    return 0;
 }
 
 static int removeFromList(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
     if (doc->signatures.size() == 1)
         return removeList(ctx, doc);
-    ofd_entry *list = ofd_read_entry_push(ctx, doc, nullptr, doc->active->signatures.c_str());
+    const ofd_tree list(ctx, doc, doc->active->signatures, true);
     int code = OFD_ERROR_NO_NODE;
-    for (ofd_xml *node = fz_xml_find_down(list ? list->xml : nullptr, "Signature"), *next; node;
-         node = next) {
-        next = fz_xml_find_next(node, "Signature");
-        if (ofd_listed_signature(ctx, doc, doc->active, list, node) != path)
-            continue;
-        kw_xml_remove(ctx, node); // some lists name it twice
-        ofd_set_entry_state(list, ENTRY_CHANGED);
-        code = 0;
-    }
-    ofd_drop_entry(ctx, list);
+    for (ofd_xml *node : kw_xml_children(list.root, "Signature"))
+        if (ofd_listed_signature(ctx, doc, doc->active, list.entry, node) == path) {
+            kw_xml_remove(ctx, node); // some lists name it twice
+            ofd_set_entry_state(list.entry, ENTRY_CHANGED);
+            code = 0;
+        }
     return code;
 }
 

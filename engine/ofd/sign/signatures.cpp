@@ -43,8 +43,7 @@ ofd_box ofd_turned_box(const ofd_box &box, int turned)
 void ofd_read_stamps(ofd_xml *signature_xml, ofd_signature *signature)
 {
     ofd_xml *info = fz_xml_find_down(signature_xml, "SignedInfo");
-    for (ofd_xml *node = fz_xml_find_down(info, "StampAnnot"); node;
-         node = fz_xml_find_next(node, "StampAnnot")) {
+    for (ofd_xml *node : kw_xml_children(info, "StampAnnot")) {
         const int turned = ofd_int_attribute(node, "Rotate", 0) / 90 % 4 * 90;
         ofd_page_signature stamp = { signature, ofd_int_attribute(node, "PageRef", 0),
             ofd_turned_box(ofd_parse_box(fz_xml_att(node, "Boundary")), turned), {}, turned };
@@ -86,26 +85,31 @@ std::string ofd_referenced_part(
     return ofd_has_part(ctx, doc, own) ? own : rooted;
 }
 
+std::vector<std::string> ofd_list_signatures(fz_context *ctx, ofd_document *doc, const pagewell *body)
+{
+    const ofd_tree list(ctx, doc, body->signatures);
+    std::vector<std::string> paths;
+    for (ofd_xml *node : kw_xml_children(list.root, "Signature"))
+        paths.push_back(ofd_listed_signature(ctx, doc, body, list.entry, node));
+    return paths;
+}
+
 void ofd_parse_signatures_xml(fz_context *ctx, ofd_document *doc, const char *path)
 {
-    ofd_entry *list = ofd_read_entry(ctx, doc, path);
+    const ofd_tree list(ctx, doc, ofd_text(path));
     std::unordered_set<std::string> known;
-    ofd_xml *node = list ? fz_xml_find_down(list->xml, "Signature") : nullptr;
-    for (; node; node = fz_xml_find_next(node, "Signature")) {
-        const std::string place = ofd_listed_signature(ctx, doc, doc->active, list, node);
+    for (ofd_xml *node : kw_xml_children(list.root, "Signature")) {
+        const std::string place = ofd_listed_signature(ctx, doc, doc->active, list.entry, node);
         if (!fz_xml_att(node, "BaseLoc") || !known.insert(place).second)
             continue;
         const auto signature = new ofd_signature;
         signature->id = ofd_signature_number(fz_xml_att(node, "ID"));
         signature->path = place;
         signature->plain = isPlain(ctx, doc, fz_xml_att(node, "Type"), place);
-        ofd_entry *entry = signature->plain ? nullptr : ofd_read_entry(ctx, doc, place.c_str());
-        if (entry) // a plain one vouches for no picture
-            ofd_read_stamps(entry->xml, signature);
-        ofd_drop_entry(ctx, entry);
+        if (!signature->plain) // it vouches for no picture
+            ofd_read_stamps(ofd_tree(ctx, doc, place).root, signature);
         doc->signatures.push_back(signature);
     }
-    ofd_drop_entry(ctx, list);
 }
 
 void ofd_drop_signature(fz_context *ctx, ofd_signature *signature)
@@ -202,21 +206,20 @@ std::string ofd_check_method(ofd_xml *references)
 int ofd_read_signature_files(
     fz_context *ctx, ofd_document *doc, const std::string &path, ofd_signature_files *files)
 {
-    ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
-    if (!entry)
+    const ofd_tree tree(ctx, doc, path);
+    if (!tree.entry)
         return OFD_ERROR_NO_PART;
     const std::string folder = ofd_path_folder(path);
-    ofd_xml *info = fz_xml_find_down(entry->xml, "SignedInfo");
+    ofd_xml *info = fz_xml_find_down(tree.root, "SignedInfo");
     const char *sealName = kw_xml_get_text(fz_xml_find_down(fz_xml_find_down(info, "Seal"), "BaseLoc"));
     files->date_time = ofd_text(kw_xml_get_text(fz_xml_find_down(info, "SignatureDateTime")));
     files->sign_method = ofd_text(kw_xml_get_text(fz_xml_find_down(info, "SignatureMethod")));
     files->check_method = ofd_check_method(fz_xml_find_down(info, "References"));
-    const char *valueName = kw_xml_get_text(fz_xml_find_down(entry->xml, "SignedValue"));
+    const char *valueName = kw_xml_get_text(fz_xml_find_down(tree.root, "SignedValue"));
     if (valueName)
         files->signed_value_path = ofd_part_path(ctx, doc, folder, valueName);
     if (sealName)
         files->seal_path = ofd_part_path(ctx, doc, folder, sealName);
-    ofd_drop_entry(ctx, entry);
     files->signed_value = ofd_read_part(ctx, doc, files->signed_value_path);
     files->seal = ofd_read_part(ctx, doc, files->seal_path);
     if (files->seal.empty()) // some programs leave the element away, or the file
@@ -229,12 +232,10 @@ int ofd_read_signature_files(
 const ofd_provider_info &ofd_sign_provider(fz_context *ctx, ofd_document *doc, ofd_signature *signature)
 {
     ofd_provider_info &info = signature->provider;
-    ofd_entry *entry = info.company.empty() ? ofd_read_entry(ctx, doc, signature->path.c_str()) : nullptr;
-    if (entry) {
-        ofd_xml *node = fz_xml_find_down(fz_xml_find_down(entry->xml, "SignedInfo"), "Provider");
+    if (const ofd_tree tree(ctx, doc, info.company.empty() ? signature->path : ""); tree.root) {
+        ofd_xml *node = fz_xml_find_down(fz_xml_find_down(tree.root, "SignedInfo"), "Provider");
         info = { ofd_text(fz_xml_att(node, "ProviderName")), ofd_text(fz_xml_att(node, "Company")),
             ofd_text(fz_xml_att(node, "Version")) };
     }
-    ofd_drop_entry(ctx, entry);
     return info;
 }

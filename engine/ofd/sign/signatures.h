@@ -72,6 +72,8 @@ bool ofd_is_named_by(const ofd_signature *signature, const ofd_annot *annot); //
 // Signature.xml of an element of that list.
 std::string ofd_listed_signature(
     fz_context *ctx, ofd_document *doc, const pagewell *body, const ofd_entry *list, ofd_xml *node);
+// Of all elements.
+std::vector<std::string> ofd_list_signatures(fz_context *ctx, ofd_document *doc, const pagewell *body);
 // What a Reference in that Signature.xml names. Most programs write it from the package's root, with or
 // without its "/", others from their own folder.
 std::string ofd_referenced_part(

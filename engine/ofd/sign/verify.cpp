@@ -365,9 +365,8 @@ int ofd_do_integrity(fz_context *ctx, ofd_document *doc, ofd_provider *provider,
         return OFD_ERROR_ARGUMENT;
     ofd_delete_unused_parts(ctx, doc); // saving would do it, behind the list's back
     ofd_part_versions(ctx, doc);
-    ofd_entry *entry = ofd_read_entry(ctx, doc, listPath);
-    ofd_xml *root = entry && entry->xml ? kw_xml_copy(ctx, nullptr, entry->xml) : ofd_new_filelist(ctx);
-    ofd_drop_entry(ctx, entry);
+    const ofd_tree list(ctx, doc, listPath);
+    ofd_xml *root = list.root ? kw_xml_copy(ctx, nullptr, list.root) : ofd_new_filelist(ctx);
     ofd_fill_filelist(ctx, doc, root);
     const std::string xml = ofd_take_content(ctx, kw_xml_to_buffer(ctx, root));
     std::string digest, value;
@@ -390,7 +389,7 @@ int ofd_verify_filelist(fz_context *ctx, ofd_document *doc, ofd_xml *root)
     if (ofd_walk_archive(ctx, doc).twins)
         return OFD_ERROR_GENERIC;
     std::unordered_map<std::string, int> listed; // how many parts may have the name, whatever its letter case
-    for (ofd_xml *file = fz_xml_find_down(list, "File"); file; file = fz_xml_find_next(file, "File")) {
+    for (ofd_xml *file : kw_xml_children(list, "File")) {
         const char *path = fz_xml_att(file, "FileLoc"), *digest = fz_xml_att(file, "Digest");
         if (!path)
             continue;
@@ -414,36 +413,20 @@ int ofd_verify_integrity(fz_context *ctx, ofd_document *doc, ofd_provider *provi
 {
     if (!doc)
         return OFD_ERROR_ARGUMENT;
-    ofd_entry *entry = ofd_read_entry(ctx, doc, listPath);
-    if (!entry)
+    const ofd_tree list(ctx, doc, listPath);
+    if (!list.entry)
         return OFD_ERROR_NO_PART;
-    int code = verifyValueBeside(ctx, doc, provider, entry);
+    int code = verifyValueBeside(ctx, doc, provider, list.entry);
     if (kw_is_wrong(code))
         fz_warn(ctx, "[ofd_verify_integrity]/OFDEntries.xml has been changed");
-    else if (const int changed = ofd_verify_filelist(ctx, doc, entry->xml)) {
+    else if (const int changed = ofd_verify_filelist(ctx, doc, list.root)) {
         code = changed;
         provider->message.clear(); // it speaks of the signer
     }
-    ofd_drop_entry(ctx, entry);
     return code;
 }
 
 // ---- signatures that no list names ----
-
-// Those of every document in the package.
-static std::unordered_set<std::string> listedSignatures(fz_context *ctx, ofd_document *doc)
-{
-    std::unordered_set<std::string> listed;
-    for (const pagewell *body : doc->bodies) {
-        ofd_entry *list = body->signatures.empty() ? nullptr
-                                                   : ofd_read_entry(ctx, doc, body->signatures.c_str());
-        ofd_xml *node = list ? fz_xml_find_down(list->xml, "Signature") : nullptr;
-        for (; node; node = fz_xml_find_next(node, "Signature"))
-            listed.insert(folded(ofd_listed_signature(ctx, doc, body, list, node).c_str()));
-        ofd_drop_entry(ctx, list);
-    }
-    return listed;
-}
 
 static bool isSignature(fz_context *ctx, ofd_document *doc, const char *path)
 {
@@ -455,7 +438,10 @@ int ofd_count_unlisted_signatures(fz_context *ctx, ofd_document *doc)
 {
     if (doc->progressive || !doc->archive)
         return 0;
-    const std::unordered_set<std::string> listed = listedSignatures(ctx, doc);
+    std::unordered_set<std::string> listed;
+    for (const pagewell *body : doc->bodies)
+        for (const std::string &path : ofd_list_signatures(ctx, doc, body))
+            listed.insert(folded(path.c_str()));
     int found = 0;
     for (int i = 0; i < fz_count_archive_entries(ctx, doc->archive); ++i) {
         const char *path = fz_list_archive_entry(ctx, doc->archive, i);
