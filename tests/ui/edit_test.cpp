@@ -1295,6 +1295,12 @@ TEST(EditText, BlanksBeforeWordsStayThere)
         view.finishAnnotDrawing();
         EXPECT_EQ(view.pageText(), "28 pers");
     }
+    EditedView arabic(ofdOfObjects("<ofd:TextObject ID=\"3\" Boundary=\"0 0 210 297\" Font=\"2\" Size=\"5\">"
+                                   "<ofd:TextCode X=\"80\" Y=\"25\"> سالام</ofd:TextCode></ofd:TextObject>"));
+    arabic.open(2);
+    arabic.typeAtEnd("دا");
+    arabic.finishAnnotDrawing();
+    EXPECT_EQ(arabic.pageText().toStdString(), " سالامدا");
 }
 
 TEST(EditText, AsksBeforeItBreaksSignaturesAndKeepsToTheRights)
