@@ -177,14 +177,14 @@ def texts_of_package(path):
 def picture(path, page, package):
     with tempfile.TemporaryDirectory() as folder:
         name = os.path.join(folder, 'page.png')
-        run(DRIVER, 'png', path, str(page), name, '72')
+        run(DRIVER, 'png', path, str(page), name, '144')
         return Image.open(name).convert('L') if os.path.exists(name) else None
 
 
 def looks_same(one, other):
-    if not one or not other or abs(one.width - other.width) > 2 or abs(one.height - other.height) > 2:
+    if not one or not other or abs(one.width - other.width) > 4 or abs(one.height - other.height) > 4:
         return False
-    size = (one.width // 8 or 1, one.height // 8 or 1)  # thin lines are paler in a picture
+    size = (one.width // 16 or 1, one.height // 16 or 1)  # thin lines are paler in a picture
     change = ImageChops.difference(one.resize(size, Image.BOX), other.resize(size, Image.BOX))
     return sum(change.histogram()[64:]) <= size[0] * size[1] // 500
 
@@ -242,8 +242,8 @@ def check(source, masked, copy, words, chosen, kept, suffix, report):
     left_out = {letters(text) for page, _, text in words if page not in kept and len(letters(text)) >= 6}
     for word in {letters(text) for _, _, text in chosen} | left_out:
         # Words of the format itself are no secrets, nor is what links and bookmarks say of other pages.
-        places = [rest_of(text) for text in shown] + ([] if word in left_out or word.isascii() and word.isalpha() and len(word) < 9
-                          else [letters(text) for text in others])
+        is_usual = word in left_out or (word.isascii() and word.isalpha() and len(word) < 9)
+        places = [rest_of(text) for text in shown] + ([] if is_usual else [letters(text) for text in others])
         there = next((other for other in places if word in other), None)
         if word not in seen and there:
             at = there.index(word)
