@@ -186,13 +186,16 @@ void state(fz_context *ctx, fz_buffer *out, size_t begin, const kw_sign_letters 
     fz_append_string(ctx, out, "EMC\n");
 }
 
-// By `draw`, which gets the text, or its parts one after the other.
+// Nobody sees them, and the device divides by their size.
+bool hasNoSize(const fz_text_span *span) { return fz_matrix_expansion(span->trm) < 1e-6f; }
+
+// By `draw`, which gets the text's parts one after the other.
 template <class Draw> void drawText(fz_context *ctx, fz_device *device, const fz_text *text, const Draw &draw)
 {
-    if (!known)
-        return draw(text);
     fz_buffer *const out = reinterpret_cast<Writer *>(device)->now().out;
     for (const fz_text_span *span = text->head; span; span = span->next) {
+        if (hasNoSize(span))
+            continue;
         int drawn = 0;
         const auto drawTo = [&](int end) {
             fz_text_span part = *span;
@@ -204,7 +207,7 @@ template <class Draw> void drawText(fz_context *ctx, fz_device *device, const fz
             if (part.len > 0)
                 draw(&piece);
         };
-        for (int next = 0; next < span->len;) {
+        for (int next = 0; known && next < span->len;) {
             const int sign = next;
             const kw_sign_letters letters = kw_letters_of_sign(span, &next);
             if (saysFont(span, sign, letters))

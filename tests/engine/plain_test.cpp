@@ -452,6 +452,7 @@ TEST(Plain, WordsAreThoseOfTheStandard)
         { "-9 w 1.5 Tr 9 J 9 9 m 99 99 l S", false },
         { "BI /W 1/H 1/BPC 8/CS/G ID \1 EI/OC /L BDC 9 w", true },
         { "EX 1 foo" + box, false },
+        { "EX BT /F 9 Tf 0 Tz 9 9 Td (a) Tj ET", false },
         { "BX 0 g endstream 1 g", true },
         { "9 w 9 9 m h S", true },
         { "/F 9 Tf BT (a\\\rb) Tj (a\\\\) Tj ET", true },
