@@ -9,6 +9,8 @@
 
 namespace {
 
+const fz_device *real; // MuPDF's functions
+
 struct State {
     fz_buffer *out;
     void (*on_pop)();
@@ -64,6 +66,12 @@ void makeOpaque(fz_context *ctx, fz_device *device)
     now.out->len -= strlen("f\n");
 }
 
+// The device takes the area as it stands on the page for one in the units of what is drawn there.
+fz_rect areaHere(fz_device *device, fz_rect area)
+{
+    return fz_transform_rect(area, fz_invert_matrix(reinterpret_cast<Writer *>(device)->now().ctm));
+}
+
 // ---- patterns ----
 
 // The cell becomes a form, placed so that its units are those of the pattern.
@@ -79,7 +87,8 @@ int beginTile(fz_context *ctx, fz_device *device, fz_rect area, fz_rect view, fl
     }
     fz_always(ctx) fz_drop_path(ctx, path);
     fz_catch(ctx) fz_rethrow(ctx);
-    device->begin_group(ctx, device, view, nullptr, 0, 0, FZ_BLEND_NORMAL, 1);
+    makeOpaque(ctx, device);
+    real->begin_group(ctx, device, view, nullptr, 0, 0, FZ_BLEND_NORMAL, 1);
     pdf_obj *const form = writer->now().form;
     pdf_dict_put_real(ctx, form, PDF_NAME(XStep), double(x_step));
     pdf_dict_put_real(ctx, form, PDF_NAME(YStep), double(y_step));
@@ -158,7 +167,6 @@ struct Filled {
 };
 thread_local Filled filled;
 
-const fz_device *real; // MuPDF's functions
 thread_local const kw_shown_glyphs *known;
 
 bool saysFont(const fz_text_span *span, int sign, const kw_sign_letters &letters)
@@ -325,12 +333,12 @@ void kw_pdf_complete_writer(fz_device *device, const kw_shown_glyphs *letters)
     device->begin_group = [](fz_context *ctx, fz_device *own, fz_rect area, fz_colorspace *space,
                               int isolated, int knockout, int blend, float alpha) {
         makeOpaque(ctx, own);
-        real->begin_group(ctx, own, area, space, isolated, knockout, blend, alpha);
+        real->begin_group(ctx, own, areaHere(own, area), space, isolated, knockout, blend, alpha);
     };
     device->begin_mask = [](fz_context *ctx, fz_device *own, fz_rect area, int luminosity,
                              fz_colorspace *space, const float *backdrop, fz_color_params params) {
         makeOpaque(ctx, own);
-        real->begin_mask(ctx, own, area, luminosity, space, backdrop, params);
+        real->begin_mask(ctx, own, areaHere(own, area), luminosity, space, backdrop, params);
     };
     device->begin_tile = beginTile;
     device->end_tile = endTile;

@@ -249,7 +249,12 @@ TEST(Plain, PagesStandBelowOurSeals)
             pageWith("/XObject<</X 5 0 R>>", "/X Do",
                 { { 5,
                     pdfStream("/Subtype/Form/BBox[0 0 600 900]/Group<</S/Transparency/K true>>",
-                        "0 g" + box) } }) },
+                        "1 g" + box + "0 g" + box) } }) },
+        { "pale ground beside a slip",
+            pageWith("/XObject<</X 5 0 R>>/ExtGState<</G<</ca .4>>>>", "0 g 0 0 9 9 re f EX /G gs /X Do",
+                { { 5,
+                    pdfStream("/Subtype/Form/BBox[0 620 220 842]/Group<</S/Transparency>>",
+                        ".7 .8 .1 rg" + box) } }) },
         { "letters by a list of the file's own",
             pageWith("/Font<</F<</Type/Font/Subtype/Type0/BaseFont/A/Encoding 6 0 R/DescendantFonts[5 0 "
                      "R]>>>>",
