@@ -51,8 +51,16 @@ def words_of(path):
             size = (float(found[1]), float(found[2]))
             sizes.append(size[::-1] if turns[len(sizes)] % 180 else size)
         if found := re.search(r'xMin="([-\d.]+)" yMin="([-\d.]+)" xMax="([-\d.]+)" yMax="([-\d.]+)">(.*)</word>', line):
-            words.append((len(sizes), tuple(float(found[i]) for i in range(1, 5)), html.unescape(found[5])))
+            words += pieces(len(sizes), tuple(float(found[i]) for i in range(1, 5)), html.unescape(found[5]))
     return [word for word in words if is_on_page(word[1], sizes[word[0] - 1])], sizes
+
+
+def pieces(page, box, text):
+    """Chinese lines have no blanks: somebody masks a name within them."""
+    size = 3 if len(text) > 3 and all(ord(letter) > 0x2e80 for letter in text) else len(text)
+    step = (box[2] - box[0]) / len(text)
+    return [(page, (box[0] + at * step, box[1], box[0] + min(at + size, len(text)) * step, box[3]), text[at:at + size])
+            for at in range(0, len(text), size)]
 
 
 def is_on_page(box, size):
@@ -191,7 +199,8 @@ def looks_same(one, other):
 
 def sweep(source, folder, chance, report):
     words, sizes = words_of(source)
-    telling = [word for word in words if len(letters(word[2])) >= 5 and word[1][2] > word[1][0]]
+    telling = [word for word in words if word[1][2] > word[1][0]
+               and len(letters(word[2])) >= (5 if word[2].isascii() else 3)]
     if not telling or len(sizes) > 60:
         return
     chosen = chance.sample(telling, min(len(telling), chance.randint(0, 6)))
