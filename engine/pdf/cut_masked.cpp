@@ -27,7 +27,7 @@ fz_display_list *recordPicture(fz_context *ctx, pdf_page *page)
 {
     kw_pdf_fill_fields(ctx, &page->super);
     return kw_record(ctx, pdf_bound_page(ctx, page),
-        [&](fz_device *device) { kw_run_page_out(ctx, &page->super, device, fz_identity, true, false); });
+        [&](fz_device *device) { kw_run_page_out(ctx, &page->super, device, fz_identity, true, false, true); });
 }
 
 // It is drawn in a document of its own: its fonts, cut down to what it shows, must not be taken for those of
@@ -243,9 +243,10 @@ void kw_pdf_show_form(fz_context *ctx, pdf_document *pdf, int at, pdf_obj *form)
         });
 }
 
-bool kw_pdf_cut_masked(fz_context *ctx, pdf_document *pdf, int at)
+bool kw_pdf_cut_masked(fz_context *ctx, pdf_document *pdf, int at, bool tells)
 {
-    if (pdf_array_len(ctx, pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, at), PDF_NAME(Annots))) == 0)
+    if (!tells
+        && pdf_array_len(ctx, pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, at), PDF_NAME(Annots))) == 0)
         return false;
     fz_page *page = fz_load_page(ctx, &pdf->super, at);
     const Masks *masks = nullptr;
@@ -255,7 +256,7 @@ bool kw_pdf_cut_masked(fz_context *ctx, pdf_document *pdf, int at)
     fz_try(ctx)
     {
         masks = kw_new_masks(ctx, page);
-        any = !masks->empty();
+        any = tells || !masks->empty();
         if (any)
             cutMasked(ctx, pdf_page_from_fz_page(ctx, page), masks);
     }

@@ -26,6 +26,7 @@
 #include "engine/ofd/write/device.h"
 #include "engine/pdf/attachments.h"
 #include "engine/pdf/copy_outline.h"
+#include "engine/pdf/covered_text.h"
 #include "engine/pdf/docinfo.h"
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/annots.h"
@@ -430,7 +431,8 @@ void writePaperMasks(fz_context *ctx, const Making &making, fz_page *page, fz_ma
 void runPage(fz_context *ctx, const Making &making, fz_page *page, int id, fz_cookie *cookie)
 {
     kw_pdf_fill_fields(ctx, page);
-    const bool masked = kw_is_masked(ctx, page);
+    const bool masked = kw_is_masked(ctx, page)
+        || kw_draws_covered(ctx, ofd_covered_text(making.writer), making.page);
     const fz_rect bounds = fz_bound_page(ctx, page);
     const fz_matrix ctm = fz_concat(fz_translate(-bounds.x0, -bounds.y0), fz_scale(OFD_MM, OFD_MM));
     const float width = (bounds.x1 - bounds.x0) * OFD_MM, height = (bounds.y1 - bounds.y0) * OFD_MM;
@@ -440,7 +442,7 @@ void runPage(fz_context *ctx, const Making &making, fz_page *page, int id, fz_co
         const bool package = ofd_page_from_fz_page(page);
         const bool fields = !(making.what & MAKE_WITHOUT_FIELDS);
         if (masked)
-            kw_run_page_out(ctx, page, device, ctm, fields, false);
+            kw_run_page_out(ctx, page, device, ctm, fields, false, true);
         else {
             fz_run_page_contents(ctx, page, device, ctm, cookie);
             runGroundsOfFields(ctx, pdf, device, ctm);

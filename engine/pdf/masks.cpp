@@ -652,8 +652,8 @@ void kw_run_as_picture(fz_context *ctx, fz_display_list *list, fz_device *device
         ctx, [=](std::vector<fz_rect> *none) { runPicture(ctx, list, device, fz_identity, none); });
 }
 
-void kw_run_page_out(
-    fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields, bool annots)
+void kw_run_page_out(fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields,
+    bool annots, bool as_picture)
 {
     fz_display_list *list = kw_record_whole_page(ctx, page, fields, annots);
     std::vector<fz_rect> *masks = nullptr;
@@ -665,7 +665,7 @@ void kw_run_page_out(
         kw_run_in_time(
             ctx, &cookie, kw_longest_writing,
             [&] {
-                if (masks->empty()) {
+                if (masks->empty() && !as_picture) {
                     // What was cropped away does not show.
                     fz_run_display_list(ctx, list, device, ctm,
                         fz_transform_rect(fz_bound_display_list(ctx, list), ctm), &cookie);
