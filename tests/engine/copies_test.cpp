@@ -165,7 +165,8 @@ TEST_F(Copies, ShowNoWordThatNobodySees)
 {
     const std::string drawn = "BT /F 9 Tf 9 100 Td (secret) Tj ET";
     for (const std::string &unseen : { std::string("1 g ") + drawn, drawn + " 5 95 60 20 re f",
-             "q 0 0 1 1 re W n " + drawn + " Q", std::string("BT 3 Tr /F 9 Tf 9 100 Td (secret) Tj ET") }) {
+             "q 0 0 1 1 re W n " + drawn + " Q", std::string("BT 3 Tr /F 9 Tf 9 100 Td (secret) Tj ET"),
+             std::string("/Span<</ActualText(secret)>>BDC BT /F 9 Tf 9 100 Td (other) Tj ET EMC") }) {
         const std::string resources = "/Resources<<" + font + ">>>>";
         open(writeFile("unseen.pdf",
             revisedPdf(readFile(PdfFile({ "", "" }, 50, 50, "/Outlines 7 0 R").name),
