@@ -219,8 +219,10 @@ struct PageText {
 
     // `place`: of the field or the annotation, which shows nothing beside it; `comb`: one that has a cell for
     // each letter; `shown`: no mask covers any of them.
-    void add(const kw_letters *letters, fz_rect place = fz_empty_rect, bool comb = false, bool shown = false);
-    void addLine(const kw_letters *letters, const kw_letter_line &line, fz_rect place, bool comb, bool shown);
+    void add(
+        const kw_letters *letters, fz_rect place = fz_empty_rect, bool comb = false, bool shown = false);
+    void addLine(
+        const kw_letters *letters, const kw_letter_line &line, fz_rect place, bool comb, bool shown);
     void addLetter(int code, fz_rect place, fz_point origin)
     {
         ofd_add_text_char(text, code, id,
@@ -318,7 +320,7 @@ void PageText::addAnnots(
 void PageText::addPage(fz_page *page, fz_cookie *cookie)
 {
     pdf_page *const pdf = pdf_page_from_fz_page(ctx, page);
-    const kw_letters *letters = asPicture ? newLettersOfPicture(ctx, page, !pdf)
+    const kw_letters *letters = asPicture ? newLettersOfPicture(ctx, page, !pdf || masks.empty())
                                           : kw_new_letters(ctx, page, cookie, nullptr, out && !pdf);
     add(letters, fz_empty_rect, false, asPicture);
     delete letters;
