@@ -187,9 +187,9 @@ void forgetOthersInTrailer(fz_context *ctx, pdf_document *pdf)
     for (int i = pdf_dict_len(ctx, trailer) - 1; i >= 0; --i) {
         pdf_obj *const key = pdf_dict_get_key(ctx, trailer, i),
                        *const value = pdf_dict_get_val(ctx, trailer, i);
-        if ((pdf_is_array(ctx, value) || pdf_is_dict(ctx, value)) && std::none_of(std::begin(own), std::end(own), [=](pdf_obj *other) {
-                return pdf_name_eq(ctx, key, other);
-            }))
+        const bool isOwn = std::any_of(std::begin(own), std::end(own),
+            [=](pdf_obj *other) { return pdf_name_eq(ctx, key, other); });
+        if (!isOwn && (pdf_is_array(ctx, value) || pdf_is_dict(ctx, value)))
             pdf_dict_del(ctx, trailer, key);
     }
 }
