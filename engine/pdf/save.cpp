@@ -11,6 +11,7 @@
 #include "engine/pdf/damage.h"
 #include "engine/pdf/lost_pages.h"
 #include "engine/pdf/make_pdf.h"
+#include "engine/pdf/packed_file.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/replaced.h"
 
@@ -368,7 +369,8 @@ void kw_pdf_write_made(fz_context *ctx, fz_output *out, void *user)
     int unused = 0;
     for (int number = 1; number < pdf_xref_len(ctx, pdf); ++number)
         unused += !pdf_get_xref_entry(ctx, pdf, number)->obj;
-    if (unused <= harmless)
+    const bool packed = maker->packed && permissions == ~0; // who encrypts them writes them one by one
+    if (unused <= harmless && !packed)
         return writeFromShelf(ctx, out, maker);
     // In memory one object may stand in several places, and would get a new number in each.
     const int64_t large = 100 << 20; // nobody knows before
@@ -379,7 +381,10 @@ void kw_pdf_write_made(fz_context *ctx, fz_output *out, void *user)
     fz_try(ctx)
     {
         copy = pdf_open_document_with_stream(ctx, file);
-        writeAnew(ctx, copy, out, true, permissions);
+        if (packed)
+            kw_pdf_write_packed(ctx, copy, out);
+        else
+            writeAnew(ctx, copy, out, true, permissions);
     }
     fz_always(ctx)
     {
