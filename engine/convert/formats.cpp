@@ -121,6 +121,8 @@ void writePdf(fz_context *ctx, fz_output *out, void *user)
             kw_pdf_copy_doc_info(ctx, maker->pdf, work.source.doc, maker->covered);
         kw_copy_view_preferences(ctx, work.source.doc, maker->pdf);
         kw_copy_restrictions(work.source, maker);
+        const pdf_document *const pdf = pdf_document_from_fz_document(ctx, work.source.doc);
+        maker->packed = pdf && pdf->has_xref_streams;
         kw_copy_attachments(ctx, work.source, work.pages, maker);
         kw_pdf_finish(ctx, maker);
         kw_pdf_write_made(ctx, out, maker);

@@ -150,12 +150,12 @@ bool shows(fz_context *ctx, const kw_covered_text &covered, int number, const st
         if (isNew)
             readPage(ctx, covered.source, number, [&](fz_page *page) {
                 // Those for the screen are left out as it runs.
-                kw_with(ctx, covered.paper ? kw_new_masks(ctx, page, true) : new std::vector<fz_rect>,
+                kw_with(ctx, covered.paper ? kw_new_masks(ctx, page, true) : nullptr,
                     dropMasks, [=](const std::vector<fz_rect> *masks) {
                         readLetters(
                             ctx, [=](fz_device *device) { kw_run_page_out(ctx, page, device, fz_identity); },
                             [=](const kw_letter &letter) {
-                                if (masks->empty() || !ofd_is_covered(*masks, middleOf(letter)))
+                                if (!masks || !ofd_is_covered(*masks, middleOf(letter)))
                                     kw_add_letters(letters, letter.code);
                             });
                     });

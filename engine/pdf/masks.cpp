@@ -252,7 +252,9 @@ bool isShown(fz_context *ctx, TextDevice *device, const fz_text_span *span, cons
         const float width = drawing ? fz_advance_glyph(ctx, span->font, item.gid, 0) : 0;
         box = fz_include_point_in_rect(areaOf(ctx, span->font, item.gid, letter), at);
         box = fz_include_point_in_rect(box, fz_transform_point_xy(width, 0, letter));
-        if (isCovered(*device->masks, box))
+        const float hair = 0.1f, x = hair * (box.x1 - box.x0), y = hair * (box.y1 - box.y0);
+        // A mask drawn by hand may graze the line above: everybody sees what that says.
+        if (isCovered(*device->masks, { box.x0 + x, box.y0 + y, box.x1 - x, box.y1 - y }))
             return false;
     }
     box = fz_intersect_rect(box, fz_device_current_scissor(ctx, &device->super));

@@ -76,6 +76,7 @@ struct Search {
     int current = 0;                                // thing that is looked at
     std::vector<int> drawings = {};                 // that wait for being read, and what they say
     std::vector<kw_pdf_stored_text> texts = {};
+    std::vector<size_t> unusual = {}; // of these
     std::vector<kw_pdf_words> words = {};
     size_t profiles = 0;
 
@@ -293,10 +294,11 @@ struct Search {
         for (size_t i = 0; i < drawings.size(); ++i)
             if (!addStored(contentOf(things[size_t(drawings[i])]), &texts[i]))
                 texts[i].clear();
-        for (const size_t i : kw_pdf_find_unusual(pdf->file, texts, [this](size_t i, std::string_view text) {
-                 words[i] = kw_pdf_read_words(text, things[size_t(drawings[i])].drawn);
-                 return !texts[i].empty();
-             }))
+        unusual = kw_pdf_find_unusual(pdf->file, texts, [this](size_t i, std::string_view text) {
+            words[i] = kw_pdf_read_words(text, things[size_t(drawings[i])].drawn);
+            return !texts[i].empty();
+        });
+        for (const size_t i : unusual)
             readHere(i);
         for (size_t i = 0; i < drawings.size(); ++i) {
             const int thing = drawings[i];

@@ -53,6 +53,22 @@ kw_letters *kw_new_letters(fz_context *ctx, fz_page *page, fz_cookie *cookie, pd
 
 namespace {
 
+// Of a page with masks: those that any other copy of it has, too.
+kw_letters *newLettersBesideMasks(fz_context *ctx, fz_page *page, bool annots)
+{
+    auto *const letters = new kw_letters;
+    fz_try(ctx) kw_with(ctx, kw_new_letter_device(ctx, letters), fz_drop_device, [=](fz_device *device) {
+        kw_run_page_out(ctx, page, device, fz_identity, false, annots);
+        fz_close_device(ctx, device);
+    });
+    fz_catch(ctx)
+    {
+        delete letters;
+        fz_rethrow(ctx);
+    }
+    return letters;
+}
+
 // Letters that a mask covers: those that lie below it, or, in a file for others, all that it touches.
 bool isCovered(const std::vector<fz_rect> &masks, fz_rect letter, bool out)
 {
@@ -202,9 +218,9 @@ struct PageText {
     int id;
 
     // `place`: of the field or the annotation, which shows nothing beside it; `comb`: one that has a cell for
-    // each letter.
-    void add(const kw_letters *letters, fz_rect place = fz_empty_rect, bool comb = false);
-    void addLine(const kw_letters *letters, const kw_letter_line &line, fz_rect place, bool comb);
+    // each letter; `shown`: no mask covers any of them.
+    void add(const kw_letters *letters, fz_rect place = fz_empty_rect, bool comb = false, bool shown = false);
+    void addLine(const kw_letters *letters, const kw_letter_line &line, fz_rect place, bool comb, bool shown);
     void addLetter(int code, fz_rect place, fz_point origin)
     {
         ofd_add_text_char(text, code, id,
@@ -218,7 +234,8 @@ struct PageText {
     void addPage(fz_page *page, fz_cookie *cookie);
 };
 
-void PageText::addLine(const kw_letters *letters, const kw_letter_line &line, fz_rect place, bool comb)
+void PageText::addLine(
+    const kw_letters *letters, const kw_letter_line &line, fz_rect place, bool comb, bool shown)
 {
     const kw_letter *const first = &letters->all[line.first], *const last = &letters->all[line.end - 1];
     // Where others read from the right, the letters' places tell of words (lines.h).
@@ -248,7 +265,7 @@ void PageText::addLine(const kw_letters *letters, const kw_letter_line &line, fz
     for (const kw_letter *letter = first; letter <= last; ++letter) {
         const fz_rect box = sign.roomOf(text, letter, last, letter->box());
         furthest.goOn(letter, line.direction);
-        if (isBeside(bounds, box) || (!masks.empty() && isCovered(masks, box, out))
+        if (isBeside(bounds, box) || (!shown && !masks.empty() && isCovered(masks, box, out))
             || (words && isDivision(letter))
             || !(everywhere || fz_is_point_inside_rect(middleOf(box), place)))
             continue;
@@ -269,7 +286,7 @@ void PageText::addLine(const kw_letters *letters, const kw_letter_line &line, fz
     }
 }
 
-void PageText::add(const kw_letters *letters, fz_rect place, bool comb)
+void PageText::add(const kw_letters *letters, fz_rect place, bool comb, bool shown)
 {
     const size_t count = text->chars.size() + letters->all.size() * 5 / 4; // some get a blank
     if (count > text->chars.capacity())
@@ -281,7 +298,7 @@ void PageText::add(const kw_letters *letters, fz_rect place, bool comb)
             ofd_begin_text_line(text, !line.vertical && line.direction.x > 0.999f, line.direction,
                 fz_transform_rect(place, matrix));
         }
-        addLine(letters, line, place, comb);
+        addLine(letters, line, place, comb, shown);
         goesOn = comb;
     }
 }
@@ -301,8 +318,10 @@ void PageText::addAnnots(
 void PageText::addPage(fz_page *page, fz_cookie *cookie)
 {
     pdf_page *const pdf = pdf_page_from_fz_page(ctx, page);
-    const kw_letters *letters = kw_new_letters(ctx, page, cookie, nullptr, out && !pdf);
-    add(letters);
+    const bool besideMasks = out && !masks.empty();
+    const kw_letters *letters = besideMasks ? newLettersBesideMasks(ctx, page, !pdf)
+                                            : kw_new_letters(ctx, page, cookie, nullptr, out && !pdf);
+    add(letters, fz_empty_rect, false, besideMasks);
     delete letters;
     pdf_annot *const field = pdf ? pdf_first_widget(ctx, pdf) : nullptr,
                      *const annot = pdf && out ? pdf_first_annot(ctx, pdf) : nullptr;
