@@ -174,7 +174,7 @@ def texts_of_package(path):
             if name.lower().endswith(('.ttf', '.otf')):
                 shown += font_texts(data)
             elif name.lower().endswith('.xml'):
-                text = re.sub('<ofd:Glyphs>[^<]*', '', data.decode('utf-8', 'replace'))
+                text = re.sub('<ofd:(Glyphs|AbbreviatedData)>[^<]*', '', data.decode('utf-8', 'replace'))
                 (shown if 'Pages/' in name else found).append(html.unescape(re.sub('<[^>]*>', ' ', text)))
                 found += [html.unescape(value) for value in re.findall('="([^"]*)"', text) if len(value) > 9]
             else:
