@@ -637,9 +637,10 @@ bool lacksLetters(fz_context *ctx, pdf_document *pdf, pdf_obj *object)
             const unsigned last = partOf(ctx, object) ? 0xffff : 0xff;
             for (unsigned code = 0; code <= last && found->size() < all; ++code) {
                 const int id = pdf_lookup_cmap(font->encoding, code);
-                const char32_t character = id < 0 ? 0 : characterOf(font, id);
+                const int glyph = id < 0 ? 0 : pdf_font_cid_to_gid(ctx, font, id);
+                const char32_t character = glyph > 0 ? characterOf(font, id) : 0; // else it is a box
                 if (character < 128 && isalnum(int(character)) && !found->count(character)
-                    && !fz_is_empty_rect(boxOf(ctx, font, pdf_font_cid_to_gid(ctx, font, id))))
+                    && !fz_is_empty_rect(boxOf(ctx, font, glyph)))
                     found->insert(character);
             }
             return found->size() < all;
