@@ -16,6 +16,7 @@
 #include "engine/pdf/links.h"
 #include "engine/pdf/whole_page.h"
 #include "engine/records/right_to_left.h"
+#include "engine/mupdf/actual_text.h"
 #include "engine/mupdf/time_limit.h"
 
 #include <algorithm>
@@ -652,20 +653,23 @@ void kw_run_as_picture(fz_context *ctx, fz_display_list *list, fz_device *device
         ctx, [=](std::vector<fz_rect> *none) { runPicture(ctx, list, device, fz_identity, none); });
 }
 
-void kw_run_page_out(
-    fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields, bool annots)
+void kw_run_page_out(fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields,
+    bool annots, bool as_picture)
 {
-    fz_display_list *list = kw_record_whole_page(ctx, page, fields, annots);
-    std::vector<fz_rect> *masks = nullptr;
+    std::vector<fz_rect> *const masks = kw_new_masks(ctx, page);
+    fz_display_list *list = nullptr;
     fz_cookie cookie = {};
-    fz_var(masks);
+    const bool before = kw_leave_out_actual_text(true);
+    fz_var(list);
     fz_try(ctx)
     {
-        masks = kw_new_masks(ctx, page);
+        // What a drawing states of its signs proves nothing of what they show.
+        kw_leave_out_actual_text(before || (as_picture && masks->empty()));
+        list = kw_record_whole_page(ctx, page, fields, annots);
         kw_run_in_time(
             ctx, &cookie, kw_longest_writing,
             [&] {
-                if (masks->empty()) {
+                if (masks->empty() && !as_picture) {
                     // What was cropped away does not show.
                     fz_run_display_list(ctx, list, device, ctm,
                         fz_transform_rect(fz_bound_display_list(ctx, list), ctm), &cookie);
@@ -678,6 +682,7 @@ void kw_run_page_out(
     }
     fz_always(ctx)
     {
+        kw_leave_out_actual_text(before);
         delete masks;
         fz_drop_display_list(ctx, list);
     }

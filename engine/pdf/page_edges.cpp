@@ -357,7 +357,12 @@ void cutEdges(fz_context *ctx, pdf_document *pdf, int first, int count, bool who
 
 bool kw_pdf_may_reach_far(fz_context *ctx, pdf_obj *page)
 {
-    return pdf_dict_get_inheritable(ctx, page, PDF_NAME(CropBox))
+    pdf_obj *const crop = pdf_dict_get_inheritable(ctx, page, PDF_NAME(CropBox));
+    const fz_rect sheet = pdf_to_rect(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(MediaBox)));
+    // Many programs state the whole sheet as what shows of it.
+    const bool isCropped
+        = crop && (fz_is_empty_rect(sheet) || !fz_contains_rect(pdf_to_rect(ctx, crop), sheet));
+    return isCropped
         || pdf_dict_get(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(Resources)), PDF_NAME(XObject));
 }
 

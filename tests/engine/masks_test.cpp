@@ -477,7 +477,7 @@ TEST_F(Masks, CoverWholeLinesOfUnseenText)
     }
 }
 
-// A font of all Chinese letters has some that reach far. The mask grazes the second text, which all can read.
+// A font of all Chinese letters has some that reach far. The mask may graze the second text.
 TEST_F(Masks, LeaveTheNextLineOfALargeFont)
 {
     for (const int top : { 16, 13 }) {
