@@ -142,6 +142,23 @@ TEST_F(SavePdf, KeepsTheBytesOfAnUnchangedDocument)
     EXPECT_EQ(readFile(copy), before);
 }
 
+// Else copies would be much larger than what they were made of. Changes go behind them like behind others.
+TEST_F(SavePdf, CopiesOfPackedObjectsArePackedToo)
+{
+    const std::string source = writeFile("packed.pdf", packedPdf()), copy = testFolder() + "/copy.pdf";
+    ASSERT_EQ(
+        ops->document_convert_file(source.c_str(), copy.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    const std::string bytes = readFile(copy);
+    EXPECT_NE(bytes.find("/ObjStm"), bytes.npos);
+    EXPECT_EQ(bytes.find("/Annots"), bytes.npos) << "pages stand within";
+    EXPECT_EQ(pagesIn(copy), 3);
+    kwpw_document *const doc = open(copy);
+    ASSERT_EQ(ops->delete_page(doc, 2), KWPW_OK);
+    EXPECT_EQ(ops->save_document(doc), KWPW_OK);
+    ops->close_document(doc);
+    EXPECT_EQ(pagesIn(copy), 2);
+}
+
 TEST_F(SavePdf, WritesEveryEditAndGoesOnWithTheNewFile)
 {
     const PdfFile file({ "1 0 0 rg", "0 1 0 rg", "0 0 1 rg" }, 100, 100);
