@@ -476,10 +476,18 @@ struct Search {
         return narrowest < step;
     }
 
-    bool hasTwoShapes(pdf_obj *file, bool by_codes)
+    bool hasTwoShapes(pdf_obj *file, bool by_codes, pdf_obj *differences = nullptr)
     {
+        const char *names[256] = {};
+        for (int i = 0, code = 0; i < pdf_array_len(ctx, differences); ++i) {
+            pdf_obj *const one = pdf_array_get(ctx, differences, i);
+            if (pdf_is_name(ctx, one))
+                names[code++ & 255] = pdf_to_name(ctx, one);
+            else
+                code = pdf_to_int(ctx, one);
+        }
         return kw_with(ctx, pdf_load_stream(ctx, file), fz_drop_buffer,
-            [=](fz_buffer *bytes) { return kw_has_two_shapes(ctx, bytes, by_codes); });
+            [&](fz_buffer *bytes) { return kw_has_two_shapes(ctx, bytes, by_codes, names); });
     }
 
     // 9.6.5.4: where codes count, MuPDF may take another table of the font file than it should.
@@ -497,9 +505,10 @@ struct Search {
         if (compact)
             add(current, compact, "Program");
         const int codes = pdf_to_int(ctx, get(font, "LastChar")) - pdf_to_int(ctx, get(font, "FirstChar"));
-        bool isOdd = (byCodes && names) || (widths && pdf_array_len(ctx, widths) <= codes);
-        if (!compact && !file && !get(about, "FontFile")
-            && !get(font, "CharProcs")) { // by readers' own fonts
+        bool isOdd = widths && pdf_array_len(ctx, widths) <= codes;
+        const bool isKnown = is(get(font, "BaseFont"), "Symbol") || is(get(font, "BaseFont"), "ZapfDingbats");
+        if (!compact && !file && !get(about, "FontFile") && !get(font, "CharProcs")
+            && !isKnown) { // by readers' own fonts
             isOdd = isOdd || !strcmp(pdf_to_str_buf(ctx, get(inner, "CIDSystemInfo/Ordering")), "Identity");
             for (int i = 0; i < pdf_array_len(ctx, names) && !isOdd; ++i) {
                 const char *const name = pdf_to_name(ctx, pdf_array_get(ctx, names, i));
@@ -508,7 +517,7 @@ struct Search {
         }
         if (isOdd)
             note(current, IS_DRAWN, "字体没有说明它的字形");
-        return !byCodes || !pdf_is_stream(ctx, file) || !hasTwoShapes(file, true);
+        return !byCodes || !pdf_is_stream(ctx, file) || !hasTwoShapes(file, true, names);
     }
 
     bool isPlainLayer(pdf_obj *layer)
