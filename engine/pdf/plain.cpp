@@ -451,7 +451,8 @@ struct Search {
         return true;
     }
 
-    // Whether some part of the function lies between those places.
+    // Whether some part of the function has a colour that those places around it lack. Honest programs write
+    // more parts than there are places, of colours that go over into each other.
     bool hasNarrowColour(pdf_obj *function, float from, float to, int colours)
     {
         pdf_obj *const domain = get(function, "Domain"), *const bounds = get(function, "Bounds"),
@@ -464,16 +465,34 @@ struct Search {
                                    : 1;
         if (stated != colours || (first && pdf_array_len(ctx, get(function, "Encode")) != 2 * parts))
             return true;
-        const float end = pdf_array_get_real(ctx, domain, 1), step = (to - from) / 255;
-        float edge = pdf_array_get_real(ctx, domain, 0), narrowest = step;
-        if (samples > 1)
-            return (end - edge) / float(samples - 1) < step * 0.99f;
-        for (int i = 0; i < parts; ++i) {
-            const float next = i + 1 < parts ? pdf_array_get_real(ctx, bounds, i) : end;
-            narrowest = next > edge ? std::min(narrowest, next - edge) : narrowest;
-            edge = next;
-        }
-        return narrowest < step;
+        const float begin = pdf_array_get_real(ctx, domain, 0), end = pdf_array_get_real(ctx, domain, 1),
+                    step = (to - from) / 255, close = 0.1f;
+        const auto edge = [=](int i) {
+            return samples  ? begin + (end - begin) * float(i) / float(samples)
+                : i < 1     ? begin
+                : i < parts ? pdf_array_get_real(ctx, bounds, i - 1)
+                            : end;
+        };
+        pdf_function *const all = pdf_load_function(ctx, function, 1, colours);
+        return kw_with(ctx, all, pdf_drop_function, [=](pdf_function *loaded) {
+            const auto colourAt = [=](float place, float *found) {
+                pdf_eval_function(ctx, loaded, &place, 1, found, colours);
+            };
+            for (int i = 0; i < parts && step > 0; ++i) {
+                const float middle = (edge(i) + edge(i + 1)) / 2,
+                            place = from + std::floor((middle - from) / step) * step;
+                float is[FZ_MAX_COLORS] = {}, near[4][FZ_MAX_COLORS] = {};
+                colourAt(middle, is);
+                for (int k = 0; k < 4; ++k)
+                    colourAt(place + float(k - 1) * step, near[k]);
+                for (int c = 0; c < colours && edge(i) < edge(i + 1); ++c) {
+                    const auto range = std::minmax({ near[0][c], near[1][c], near[2][c], near[3][c] });
+                    if (is[c] < range.first - close || is[c] > range.second + close)
+                        return true;
+                }
+            }
+            return false;
+        });
     }
 
     bool hasTwoShapes(pdf_obj *file, bool by_codes, pdf_obj *differences = nullptr)
