@@ -154,6 +154,27 @@ TEST_F(Copies, SayNothingThatACameraHasWritten)
     }
 }
 
+// A photo that becomes a page, whatever road it takes.
+TEST_F(Copies, OfPhotosSayNothingThatACameraHasWritten)
+{
+    const std::string png = writeFile("photo.png", rgbPicture(8, 8, { 150, 0, 0 })),
+                      photo = testFolder() + "/photo.jpg", made = out("pdf"),
+                      joined = testFolder() + "/joined.pdf";
+    ASSERT_EQ(ops->document_convert_file(png.c_str(), photo.c_str(), "", "jpg", 1, nullptr, 0), KWPW_OK);
+    std::string bytes = readFile(photo);
+    bytes.insert(2, std::string("\xff\xe1\0\x0e" "Exif\0\0secret", 16));
+    writeFile("photo.jpg", bytes);
+    ASSERT_EQ(ops->document_convert_file(photo.c_str(), made.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    open(PdfFile({ "" }, 25.4, 25.4).name);
+    ASSERT_EQ(ops->insert_page_from_file(doc, photo.c_str(), nullptr, 1), KWPW_OK);
+    ASSERT_EQ(ops->save_document_as(doc, joined.c_str()), KWPW_OK);
+    for (const std::string &file : { made, joined }) {
+        const std::string stored = readFile(file);
+        EXPECT_NE(stored.find("DCTDecode"), stored.npos) << file; // still a photo
+        EXPECT_EQ(stored.find("secret"), stored.npos) << file;
+    }
+}
+
 // The second page shows no mask, and hides the word in a field, a list, a stamp and on a layer.
 TEST_F(Copies, WithMasksHideNothingElsewhere)
 {
