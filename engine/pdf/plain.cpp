@@ -226,7 +226,7 @@ struct Search {
 
     // ---- drawings ----
 
-    void lookAtAsked(int thing, const kw_pdf_asked &asked)
+    void lookAtAsked(int thing, const kw_pdf_asked &asked, bool inks)
     {
         const double most = 16; // times as large: so are the errors within a form
         std::string_view kind = asked.list;
@@ -247,6 +247,8 @@ struct Search {
         add(thing, object, kind);
         if (kind == "Pattern" && !asked.use != (pdf_dict_get_int(ctx, object, PDF_NAME(PaintType)) != 2))
             note(thing, IS_DRAWN, wrongColour);
+        if (inks && (pdf_to_bool(ctx, get(object, "OP")) || pdf_to_bool(ctx, get(object, "op")))) // 8.6.7
+            note(thing, IS_DRAWN, "油墨的颜色可能互相叠印");
         if (kind == "XObject" && asked.detail > most)
             note(thing, IS_DRAWN, "图形放大过多");
         if (kind == "XObject" ? asked.use : asked.use < 0 && kind != "Stencil") // 8.7.3.3, 9.3.6 and 9.6.4
@@ -299,7 +301,7 @@ struct Search {
         if (said.paints && things[size_t(thing)].unseen)
             note(thing, IS_SEEN_OTHERWISE, things[size_t(thing)].unseen);
         for (const kw_pdf_asked &asked : said.asked)
-            lookAtAsked(thing, asked);
+            lookAtAsked(thing, asked, said.inks);
     }
 
     void readDrawings()
@@ -675,7 +677,7 @@ const Kind kinds[] = {
         "Type:* Name:* LW:n ~LC:=02 LJ:n ML:n D:[[0n],n] RI:* ~FL:=0123456789 SM:n SA:* CA:n ca:n AIS:b "
         "TK:* "
         "~BM:" BLENDS "|[*" BLENDS "] "
-        "SMask:/None/|Mask TR:/Identity/ TR2:/Identity/Default/ ~OP:0 ~op:0 OPM:n "
+        "SMask:/None/|Mask TR:/Identity/ TR2:/Identity/Default/ ~OP:b ~op:b OPM:n "
         "UseBlackPtComp:* BG:* BG2:* UCR:* UCR2:* HT:* HTO:*" },
     { "Mask", "蒙版", "Type:* S!:/Alpha/Luminosity/ G!:XObject BC:[*n] TR:+", -1, &Search::isPlainMask },
     { "Group", "透明组", "Type:* S:/Transparency/ CS:ColorSpace I:b ~K:b" },

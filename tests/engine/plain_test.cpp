@@ -290,7 +290,7 @@ TEST(Plain, PagesStandBelowOurSeals)
     }
 }
 
-// As macOS, LibreOffice and groff write them: nobody wants pictures in place of such pages.
+// As macOS, LibreOffice, Ghostscript and groff write them: nobody wants pictures in place of such pages.
 TEST(Plain, PagesOfHonestProgramsKeepTheirDrawing)
 {
     std::string shades;
@@ -309,6 +309,8 @@ TEST(Plain, PagesOfHonestProgramsKeepTheirDrawing)
                 { { 5,
                     pdfStream("/Subtype/Form/BBox[0 0 600 900]/Group<</S/Transparency/K true>>",
                         "0 g" + box) } }) },
+        { "black that overprints",
+            pageWith("/ExtGState<</G<</op true/OPM 1>>>>", "/G gs 0 0 0 1 k" + box + ".9 .9 0 rg" + box) },
         { "names of dingbats",
             pageWith("/Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats/Encoding<</Differences[48/"
                      "a202]>>>>>>",
