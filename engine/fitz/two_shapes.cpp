@@ -43,6 +43,27 @@ bool hasTwo(FT_Face face)
     return false;
 }
 
+// Whether programs that go by the code's name find another one than those that go by the code.
+bool hasTwo(FT_Face face, FT_ULong code, const char *name)
+{
+    const int ascii = 128, stated = fz_unicode_from_glyph_name_strict(name);
+    FT_UInt known = FT_HAS_GLYPH_NAMES(face) ? FT_Get_Name_Index(face, const_cast<char *>(name)) : 0;
+    for (int i = 0; i < face->num_charmaps; ++i) {
+        const bool isUnicode = face->charmaps[i]->encoding == FT_ENCODING_UNICODE;
+        const FT_ULong letter = isUnicode || stated < ascii ? FT_ULong(std::max(stated, 0)) : 0,
+                       own = isUnicode ? letter : code, symbol = isUnicode ? letter : 0xf000 + code;
+        for (const FT_ULong sought : { letter, own, symbol }) {
+            const FT_UInt shape = !sought || FT_Set_Charmap(face, face->charmaps[i]) != 0
+                ? 0
+                : FT_Get_Char_Index(face, sought);
+            if (shape && known && shape != known)
+                return true;
+            known = known ? known : shape;
+        }
+    }
+    return false;
+}
+
 // Each time that such a letter is loaded, chance goes on.
 bool changesByChance(FT_Face face)
 {
@@ -67,7 +88,7 @@ bool changesByChance(FT_Face face)
 
 } // namespace
 
-bool kw_has_two_shapes(fz_context *ctx, fz_buffer *file, bool by_codes)
+bool kw_has_two_shapes(fz_context *ctx, fz_buffer *file, bool by_codes, const char *const *names)
 {
     fz_font *font = nullptr;
     bool found = false;
@@ -77,7 +98,9 @@ bool kw_has_two_shapes(fz_context *ctx, fz_buffer *file, bool by_codes)
     {
         font = fz_new_font_from_buffer(ctx, nullptr, file, 0, 0);
         const auto face = static_cast<FT_Face>(fz_font_ft_face(ctx, font));
-        found = (by_codes && hasTwo(face)) || (!by_codes && changesByChance(face));
+        found = by_codes ? hasTwo(face) : changesByChance(face);
+        for (FT_ULong code = 0; names && code < 256; ++code)
+            found = found || (names[code] && hasTwo(face, code, names[code]));
     }
     fz_always(ctx) fz_drop_font(ctx, font);
     fz_catch(ctx) fz_warn(ctx, "cannot look into a font: %s", fz_caught_message(ctx));

@@ -226,7 +226,7 @@ struct Search {
 
     // ---- drawings ----
 
-    void lookAtAsked(int thing, const kw_pdf_asked &asked)
+    void lookAtAsked(int thing, const kw_pdf_asked &asked, bool inks)
     {
         const double most = 16; // times as large: so are the errors within a form
         std::string_view kind = asked.list;
@@ -247,6 +247,8 @@ struct Search {
         add(thing, object, kind);
         if (kind == "Pattern" && !asked.use != (pdf_dict_get_int(ctx, object, PDF_NAME(PaintType)) != 2))
             note(thing, IS_DRAWN, wrongColour);
+        if (inks && (pdf_to_bool(ctx, get(object, "OP")) || pdf_to_bool(ctx, get(object, "op")))) // 8.6.7
+            note(thing, IS_DRAWN, "油墨的颜色可能互相叠印");
         if (kind == "XObject" && asked.detail > most)
             note(thing, IS_DRAWN, "图形放大过多");
         if (kind == "XObject" ? asked.use : asked.use < 0 && kind != "Stencil") // 8.7.3.3, 9.3.6 and 9.6.4
@@ -299,7 +301,7 @@ struct Search {
         if (said.paints && things[size_t(thing)].unseen)
             note(thing, IS_SEEN_OTHERWISE, things[size_t(thing)].unseen);
         for (const kw_pdf_asked &asked : said.asked)
-            lookAtAsked(thing, asked);
+            lookAtAsked(thing, asked, said.inks);
     }
 
     void readDrawings()
@@ -451,7 +453,8 @@ struct Search {
         return true;
     }
 
-    // Whether some part of the function lies between those places.
+    // Whether some part of the function has a colour that those places around it lack. Honest programs write
+    // more parts than there are places, of colours that go over into each other.
     bool hasNarrowColour(pdf_obj *function, float from, float to, int colours)
     {
         pdf_obj *const domain = get(function, "Domain"), *const bounds = get(function, "Bounds"),
@@ -464,22 +467,48 @@ struct Search {
                                    : 1;
         if (stated != colours || (first && pdf_array_len(ctx, get(function, "Encode")) != 2 * parts))
             return true;
-        const float end = pdf_array_get_real(ctx, domain, 1), step = (to - from) / 255;
-        float edge = pdf_array_get_real(ctx, domain, 0), narrowest = step;
-        if (samples > 1)
-            return (end - edge) / float(samples - 1) < step * 0.99f;
-        for (int i = 0; i < parts; ++i) {
-            const float next = i + 1 < parts ? pdf_array_get_real(ctx, bounds, i) : end;
-            narrowest = next > edge ? std::min(narrowest, next - edge) : narrowest;
-            edge = next;
-        }
-        return narrowest < step;
+        const float begin = pdf_array_get_real(ctx, domain, 0), end = pdf_array_get_real(ctx, domain, 1),
+                    step = (to - from) / 255, close = 0.1f;
+        const auto edge = [=](int i) {
+            return samples  ? begin + (end - begin) * float(i) / float(samples)
+                : i < 1     ? begin
+                : i < parts ? pdf_array_get_real(ctx, bounds, i - 1)
+                            : end;
+        };
+        pdf_function *const all = pdf_load_function(ctx, function, 1, colours);
+        return kw_with(ctx, all, pdf_drop_function, [=](pdf_function *loaded) {
+            const auto colourAt = [=](float place, float *found) {
+                pdf_eval_function(ctx, loaded, &place, 1, found, colours);
+            };
+            for (int i = 0; i < parts && step > 0; ++i) {
+                const float middle = (edge(i) + edge(i + 1)) / 2,
+                            place = from + std::floor((middle - from) / step) * step;
+                float is[FZ_MAX_COLORS] = {}, near[4][FZ_MAX_COLORS] = {};
+                colourAt(middle, is);
+                for (int k = 0; k < 4; ++k)
+                    colourAt(place + float(k - 1) * step, near[k]);
+                for (int c = 0; c < colours && edge(i) < edge(i + 1); ++c) {
+                    const auto range = std::minmax({ near[0][c], near[1][c], near[2][c], near[3][c] });
+                    if (is[c] < range.first - close || is[c] > range.second + close)
+                        return true;
+                }
+            }
+            return false;
+        });
     }
 
-    bool hasTwoShapes(pdf_obj *file, bool by_codes)
+    bool hasTwoShapes(pdf_obj *file, bool by_codes, pdf_obj *differences = nullptr)
     {
+        const char *names[256] = {};
+        for (int i = 0, code = 0; i < pdf_array_len(ctx, differences); ++i) {
+            pdf_obj *const one = pdf_array_get(ctx, differences, i);
+            if (pdf_is_name(ctx, one))
+                names[code++ & 255] = pdf_to_name(ctx, one);
+            else
+                code = pdf_to_int(ctx, one);
+        }
         return kw_with(ctx, pdf_load_stream(ctx, file), fz_drop_buffer,
-            [=](fz_buffer *bytes) { return kw_has_two_shapes(ctx, bytes, by_codes); });
+            [&](fz_buffer *bytes) { return kw_has_two_shapes(ctx, bytes, by_codes, names); });
     }
 
     // 9.6.5.4: where codes count, MuPDF may take another table of the font file than it should.
@@ -497,9 +526,10 @@ struct Search {
         if (compact)
             add(current, compact, "Program");
         const int codes = pdf_to_int(ctx, get(font, "LastChar")) - pdf_to_int(ctx, get(font, "FirstChar"));
-        bool isOdd = (byCodes && names) || (widths && pdf_array_len(ctx, widths) <= codes);
-        if (!compact && !file && !get(about, "FontFile")
-            && !get(font, "CharProcs")) { // by readers' own fonts
+        bool isOdd = widths && pdf_array_len(ctx, widths) <= codes;
+        const bool isKnown = is(get(font, "BaseFont"), "Symbol") || is(get(font, "BaseFont"), "ZapfDingbats");
+        if (!compact && !file && !get(about, "FontFile") && !get(font, "CharProcs")
+            && !isKnown) { // by readers' own fonts
             isOdd = isOdd || !strcmp(pdf_to_str_buf(ctx, get(inner, "CIDSystemInfo/Ordering")), "Identity");
             for (int i = 0; i < pdf_array_len(ctx, names) && !isOdd; ++i) {
                 const char *const name = pdf_to_name(ctx, pdf_array_get(ctx, names, i));
@@ -508,7 +538,7 @@ struct Search {
         }
         if (isOdd)
             note(current, IS_DRAWN, "字体没有说明它的字形");
-        return !byCodes || !pdf_is_stream(ctx, file) || !hasTwoShapes(file, true);
+        return !byCodes || !pdf_is_stream(ctx, file) || !hasTwoShapes(file, true, names);
     }
 
     bool isPlainLayer(pdf_obj *layer)
@@ -647,7 +677,7 @@ const Kind kinds[] = {
         "Type:* Name:* LW:n ~LC:=02 LJ:n ML:n D:[[0n],n] RI:* ~FL:=0123456789 SM:n SA:* CA:n ca:n AIS:b "
         "TK:* "
         "~BM:" BLENDS "|[*" BLENDS "] "
-        "SMask:/None/|Mask TR:/Identity/ TR2:/Identity/Default/ ~OP:0 ~op:0 OPM:n "
+        "SMask:/None/|Mask TR:/Identity/ TR2:/Identity/Default/ ~OP:b ~op:b OPM:n "
         "UseBlackPtComp:* BG:* BG2:* UCR:* UCR2:* HT:* HTO:*" },
     { "Mask", "蒙版", "Type:* S!:/Alpha/Luminosity/ G!:XObject BC:[*n] TR:+", -1, &Search::isPlainMask },
     { "Group", "透明组", "Type:* S:/Transparency/ CS:ColorSpace I:b ~K:b" },

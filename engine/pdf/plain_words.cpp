@@ -376,6 +376,9 @@ private:
         now.is_light[isLine] = numbers && all([=](const Operand &one) {
             return numbers == 4 ? one.value < 1 - pale : one.value > pale;
         });
+        const bool isBlack = count == 4 && operands[3].value == 1
+            && std::all_of(operands, operands + 3, [](const Operand &one) { return one.value == 0; });
+        result.inks = result.inks || isNamed || *found.operands == 'c' || (count == 4 && !isBlack);
         if (*found.operands != 'c') {
             space = isNamed ? name : devices[std::min(count, 4)];
             return fit(found.operands);
@@ -408,7 +411,11 @@ private:
                 now.matrix.scale());
         const bool paints = found.part == Paints ? key != 'n'
                                                  : *found.operands && strchr("st", *found.operands);
+        const char sign = char(key >> 8 ? key >> 8 : key);
+        const bool strokes = strchr("SsBb", sign) || now.letters, fills = !strchr("Ss", sign);
         result.paints += paints;
+        result.inks = result.inks
+            || (paints && ((fills && now.colours[0].empty()) || (strokes && now.colours[1].empty())));
         if (paints && kind == DRAWN_CELL && now.colours[0].empty() && now.colours[1].empty())
             return "图案的颜色取决于它所在的绘图内容";
         switch (found.part) {
@@ -430,13 +437,12 @@ private:
             clip = true; // many drawings have it before its path, and everybody clips
             return nullptr;
         case Paints: {
-            const char first = char(key >> 8 ? key >> 8 : key);
             const bool isClip = clip && pieces.empty(),
-                       isDot = now.is_round && strchr("SsBb", first) // 8.5.3.2: MuPDF leaves it out
-                && (is_dot || (isPoint() && strchr("sb", first)));
+                       isDot = now.is_round && strchr("SsBb", sign) // 8.5.3.2: MuPDF leaves it out
+                && (is_dot || (isPoint() && strchr("sb", sign)));
             clip = is_dot = false;
-            if (first != 'n')
-                findHair(strchr("fF", first));
+            if (sign != 'n')
+                findHair(strchr("fF", sign));
             points.clear();
             pieces.clear();
             return isClip || isDot ? wrongPlace : nullptr;
@@ -473,11 +479,13 @@ private:
             break;
         case keyOf("BI"):
             ++result.paints;
+            result.inks = true;
             findThinThing();
             return passPicture();
         case keyOf("Do"):
         case keyOf("sh"):
             ++result.paints;
+            result.inks = true;
             result.lost = result.lost || std::fabs(m.e) + std::fabs(m.f) > farthest;
             if (key == keyOf("Do"))
                 findThinThing();

@@ -290,6 +290,36 @@ TEST(Plain, PagesStandBelowOurSeals)
     }
 }
 
+// As macOS, LibreOffice, Ghostscript and groff write them: nobody wants pictures in place of such pages.
+TEST(Plain, PagesOfHonestProgramsKeepTheirDrawing)
+{
+    std::string shades;
+    for (int i = 0; i < 1365; ++i)
+        shades += char(i * 255 / 1364);
+    const std::pair<const char *, std::string> cases[] = {
+        { "a gradient with more samples than places",
+            pageWith("/Shading<</S<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 220 0]/Function 5 0 R"
+                     ">>>>",
+                "0 620 220 222 re W n /S sh",
+                { { 5,
+                    pdfStream("/FunctionType 0/Domain[0 1]/Range[0 1]/Size[1365]/BitsPerSample 8",
+                        shades) } }) },
+        { "a group that knocks out with one thing in it",
+            pageWith("/XObject<</X 5 0 R>>/ExtGState<</G<</ca .4>>>>", "/G gs /X Do",
+                { { 5,
+                    pdfStream("/Subtype/Form/BBox[0 0 600 900]/Group<</S/Transparency/K true>>",
+                        "0 g" + box) } }) },
+        { "black that overprints",
+            pageWith("/ExtGState<</G<</op true/OPM 1>>>>", "/G gs 0 0 0 1 k" + box + ".9 .9 0 rg" + box) },
+        { "names of dingbats",
+            pageWith("/Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats/Encoding<</Differences[48/"
+                     "a202]>>>>>>",
+                "BT /F 99 Tf 9 640 Td (0) Tj ET") },
+    };
+    for (const auto &[what, path] : cases)
+        EXPECT_EQ(countOdd(path), std::make_pair(0, 0)) << what;
+}
+
 // What readers make up for themselves when there is too little, or it is packed by no letter.
 TEST(Plain, PicturesHaveAllTheirSamples)
 {
