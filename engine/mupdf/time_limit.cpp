@@ -26,6 +26,8 @@ KW_REDIRECT(pdf_dict_get);
 KW_REDIRECT(pdf_dict_get_inheritable);
 KW_REDIRECT(pdf_array_get);
 KW_REDIRECT(fz_advance_glyph);
+KW_REDIRECT(fz_paint_shade);
+KW_REDIRECT(fz_run_display_list);
 KW_REDIRECT(ucdn_get_script);
 // What it draws a shape with that it has laid out; both stand in none of its headers.
 extern "C" void __real_fz_convert_rasterizer(fz_context *ctx, void *rasterizer, int even_odd,
@@ -430,4 +432,26 @@ void __wrap_fz_convert_rasterizer(
 {
     if (!isOver(own, 16))
         __real_fz_convert_rasterizer(ctx, rasterizer, even_odd, target, color, overprint);
+}
+
+void __wrap_fz_paint_shade(fz_context *ctx, fz_shade *shade, fz_colorspace *space, fz_matrix place,
+    fz_pixmap *target, fz_color_params params, fz_irect box, const fz_overprint *overprint,
+    fz_shade_color_cache **cache)
+{
+    if (!isOver(own, 32)) // one may fill the page
+        __real_fz_paint_shade(ctx, shade, space, place, target, params, box, overprint, cache);
+}
+
+// MuPDF takes the end of the budget for a fault of one shape, and goes on to the next.
+void __wrap_fz_run_display_list(fz_context *ctx, fz_display_list *list, fz_device *device, fz_matrix place,
+    fz_rect area, fz_cookie *cookie)
+{
+    fz_cookie unasked = {};
+    const bool isAlone = !cookie && own.budget.most && !kwpw_has_time_limit();
+    fz_cookie *const asked = isAlone ? &unasked : cookie;
+    const auto run = [=] { __real_fz_run_display_list(ctx, list, device, place, area, asked); };
+    if (isAlone)
+        kw_run_in_time(ctx, asked, kw_any_time, run);
+    else
+        run();
 }

@@ -217,6 +217,41 @@ TEST_F(Budget, LargePlansCanBeReadAfterTheirConversion)
     ops->drop_page(page);
 }
 
+// Also where nobody handed the drawing a limit of its own.
+TEST_F(Budget, ADrawingEndsWithIt)
+{
+    const TestContext ctx;
+    const float red[] = { 1, 0, 0 };
+    const fz_rect page = { 0, 0, 2000, 2000 };
+    fz_display_list *list = fz_new_display_list(ctx, page);
+    fz_device *recorder = fz_new_list_device(ctx, list);
+    for (int i = 0; i < 3000; ++i) {
+        fz_path *path = fz_new_path(ctx);
+        fz_rectto(ctx, path, 1, 1, 1999, 1998);
+        fz_fill_path(
+            ctx, recorder, path, 0, fz_identity, fz_device_rgb(ctx), red, 0.5f, fz_default_color_params);
+        fz_drop_path(ctx, path);
+    }
+    fz_close_device(ctx, recorder);
+    fz_drop_device(ctx, recorder);
+    fz_pixmap *pixels = fz_new_pixmap(ctx, fz_device_rgb(ctx), 2000, 2000, nullptr, 0);
+    fz_device *device = fz_new_draw_device(ctx, fz_identity, pixels);
+    bool raised = false;
+    fz_var(raised);
+    const kw_budget before = kw_open_budget(nullptr, ctx, 0.05);
+    const double begin = time();
+    fz_try(ctx) fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, nullptr);
+    fz_catch(ctx) raised = true;
+    const double taken = time() - begin;
+    kw_close_budget(before);
+    EXPECT_TRUE(raised);
+    EXPECT_LT(taken, 0.5);
+    fz_close_device(ctx, device);
+    fz_drop_device(ctx, device);
+    fz_drop_pixmap(ctx, pixels);
+    fz_drop_display_list(ctx, list);
+}
+
 TEST_F(Budget, ErrorsOfCppDestroyWhatTheyPass)
 {
     const TestContext ctx;
