@@ -96,15 +96,17 @@ void renameFont(fz_context *ctx, Work *work, pdf_obj *font)
             const size_t own = strlen(name) > tag && name[tag - 1] == '+' ? tag : 0;
             const std::string &other = newNameOf(ctx, work, name + own);
             if (*name && other != name + own)
-                kw_with(ctx, pdf_new_name(ctx, (std::string(name, own) + other).c_str()), pdf_drop_obj,
-                    [=](pdf_obj *changed) { pdf_dict_put(ctx, holder, key, changed); });
+                kw_with_new<std::string>(ctx, [&](std::string *whole) {
+                    whole->assign(name, own).append(other);
+                    pdf_dict_put_drop(ctx, holder, key, pdf_new_name(ctx, whole->c_str()));
+                });
         }
 }
 
 // Those of special colours; the others mean something.
 void renameInks(fz_context *ctx, Work *work, pdf_obj *colour, int depth = 0)
 {
-    static const std::set<std::string> process = { "All", "None", "Cyan", "Magenta", "Yellow", "Black" };
+    static const std::set<std::string, std::less<>> process = { "All", "None", "Cyan", "Magenta", "Yellow", "Black" };
     const int deepest = 8;
     pdf_obj *const kind = pdf_array_get(ctx, colour, 0);
     const bool many = pdf_name_eq(ctx, kind, PDF_NAME(DeviceN));

@@ -76,6 +76,7 @@ struct Search {
     int current = 0;                                // thing that is looked at
     std::vector<int> drawings = {};                 // that wait for being read, and what they say
     std::vector<kw_pdf_stored_text> texts = {};
+    std::vector<size_t> unusual = {}; // of these
     std::vector<kw_pdf_words> words = {};
     size_t profiles = 0;
 
@@ -286,6 +287,21 @@ struct Search {
             note(drawings[drawing], IS_DRAWN, "绘图内容不完整");
     }
 
+    void judgeWords(int thing, const kw_pdf_words &said)
+    {
+        pdf_obj *const object = things[size_t(thing)].object;
+        if (said.fault)
+            note(thing, IS_DRAWN, said.fault);
+        if (said.lost && (things[size_t(thing)].drawn != DRAWN_FONT || hasTwoShapes(object, false)))
+            note(thing, IS_SEEN_OTHERWISE, "绘图内容会有遗漏或变化");
+        if (said.paints > 1 && pdf_to_bool(ctx, get(object, "Group/K"))) // 11.4.6: many readers mix them
+            note(thing, IS_DRAWN, "透明组中的图形互相挖空");
+        if (said.paints && things[size_t(thing)].unseen)
+            note(thing, IS_SEEN_OTHERWISE, things[size_t(thing)].unseen);
+        for (const kw_pdf_asked &asked : said.asked)
+            lookAtAsked(thing, asked);
+    }
+
     void readDrawings()
     {
         texts.assign(drawings.size(), {});
@@ -293,24 +309,14 @@ struct Search {
         for (size_t i = 0; i < drawings.size(); ++i)
             if (!addStored(contentOf(things[size_t(drawings[i])]), &texts[i]))
                 texts[i].clear();
-        for (const size_t i : kw_pdf_find_unusual(pdf->file, texts, [this](size_t i, std::string_view text) {
-                 words[i] = kw_pdf_read_words(text, things[size_t(drawings[i])].drawn);
-                 return !texts[i].empty();
-             }))
+        unusual = kw_pdf_find_unusual(pdf->file, texts, [this](size_t i, std::string_view text) {
+            words[i] = kw_pdf_read_words(text, things[size_t(drawings[i])].drawn);
+            return !texts[i].empty();
+        });
+        for (const size_t i : unusual)
             readHere(i);
-        for (size_t i = 0; i < drawings.size(); ++i) {
-            const int thing = drawings[i];
-            if (words[i].fault)
-                note(thing, IS_DRAWN, words[i].fault);
-            if (words[i].lost
-                && (things[size_t(thing)].drawn != DRAWN_FONT
-                    || hasTwoShapes(things[size_t(thing)].object, false)))
-                note(thing, IS_SEEN_OTHERWISE, "绘图内容会有遗漏或变化");
-            if (words[i].paint && things[size_t(thing)].unseen)
-                note(thing, IS_SEEN_OTHERWISE, things[size_t(thing)].unseen);
-            for (const kw_pdf_asked &asked : words[i].asked)
-                lookAtAsked(thing, asked);
-        }
+        for (size_t i = 0; i < drawings.size(); ++i)
+            judgeWords(drawings[i], words[i]);
         drawings.clear();
     }
 
@@ -644,7 +650,7 @@ const Kind kinds[] = {
         "SMask:/None/|Mask TR:/Identity/ TR2:/Identity/Default/ ~OP:0 ~op:0 OPM:n "
         "UseBlackPtComp:* BG:* BG2:* UCR:* UCR2:* HT:* HTO:*" },
     { "Mask", "蒙版", "Type:* S!:/Alpha/Luminosity/ G!:XObject BC:[*n] TR:+", -1, &Search::isPlainMask },
-    { "Group", "透明组", "Type:* S:/Transparency/ CS:ColorSpace I:b ~K:0" },
+    { "Group", "透明组", "Type:* S:/Transparency/ CS:ColorSpace I:b ~K:b" },
     // 8.10.2, 8.7.3 and 9.6.4
     { "XObject", "图形",
         "Type:* ~Subtype:/Form/ FormType:n BBox!:[4n] Matrix:[6n] Resources:Resources Group:Group "

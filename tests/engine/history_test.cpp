@@ -86,8 +86,9 @@ TEST(History, PutsAPackageBackAfterAFailure)
     fz_context *ctx = package.ctx;
     ofd_document *doc = package;
     const std::string before = textOf(ctx, ofd_read_entry_buffer(ctx, doc, "/Doc_0/Document.xml"));
-    for (const bool raises : { false, true }) {
+    const auto change = [=](bool raises) {
         int code = 0;
+        fz_var(code);
         fz_try(ctx) code = ofd_change_as_one(ctx, doc, [=] {
             ofd_insert_empty_page(ctx, doc, 9, box);
             ofd_delete_page(ctx, doc, 1);
@@ -96,7 +97,10 @@ TEST(History, PutsAPackageBackAfterAFailure)
             return int(OFD_ERROR_RESOURCE);
         });
         fz_catch(ctx) code = ofd_caught(ctx);
-        EXPECT_EQ(code, OFD_ERROR_RESOURCE);
+        return code;
+    };
+    for (const bool raises : { false, true }) {
+        EXPECT_EQ(change(raises), OFD_ERROR_RESOURCE);
         EXPECT_EQ(pageIds(doc), "100@1 200@2 ");
         EXPECT_EQ(textOf(ctx, ofd_read_entry_buffer(ctx, doc, "/Doc_0/Document.xml")), before);
         EXPECT_FALSE(doc->recording);
