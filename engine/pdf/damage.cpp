@@ -1,6 +1,7 @@
 #include "engine/pdf/damage.h"
 
 #include "engine/fitz/below.h"
+#include "engine/fitz/budget.h"
 #include "engine/fitz/errors.h"
 #include "engine/fitz/steady_file.h"
 #include "engine/mupdf/document_state.h"
@@ -205,13 +206,19 @@ bool hasWrongSum(fz_context *ctx, pdf_document *pdf, int number)
     fz_try(ctx)
     {
         stream = openStream(ctx, pdf, number);
-        fz_skip(ctx, stream, SIZE_MAX);
+        const size_t piece = 1 << 12;
+        while (fz_available(ctx, stream, piece)) { // faxes and the like ask for no memory
+            kw_spend(ctx, 16);
+            stream->rp = stream->wp;
+        }
     }
     fz_always(ctx) fz_drop_stream(ctx, stream);
     fz_catch(ctx)
     {
         fz_rethrow_if(ctx, FZ_ERROR_MEMORY);
         fz_rethrow_if(ctx, FZ_ERROR_TRYLATER);
+        if (ofd_caught(ctx) == OFD_ERROR_RESOURCE)
+            fz_rethrow(ctx); // nobody knows
         fz_warn(ctx, "stream %d cannot be read: %s", number, fz_caught_message(ctx));
     }
     return kw_take_wrong_sum();

@@ -84,6 +84,20 @@ std::vector<std::string> tree(
     return objects;
 }
 
+// A scan in JBIG2 that is drawn anew again and again.
+std::string repeatedScan(int count)
+{
+    const std::string size("\0\0\x27\x10\0\0\x27\x10", 8), place(9, '\0'); // 10000 x 10000 pixels
+    const auto segment = [](int number, char kind, const std::string &data) {
+        return std::string{ 0, 0, char(number >> 8), char(number), kind, 0, 1, 0, 0, 0, char(data.size()) }
+        + data;
+    };
+    std::string all = segment(0, 48, size + std::string(11, '\0'));
+    for (int i = 1; i <= count; ++i)
+        all += segment(i, 38, size + place + std::string("\0\x03\xff\xfd\xff\x02\xfe\xfe\xfe\xff\xac", 11));
+    return all;
+}
+
 std::string patternPdf(const std::string &matrix, const std::string &step, const std::string &box)
 {
     return pdfWith("/Pattern cs /P scn 0 0 600 900 re f", "/Pattern<</P 5 0 R>>",
@@ -147,6 +161,22 @@ TEST_F(Budget, NoSmallFileTakesLongOrMuchMemory)
                     "/Subtype/Image/Width 200000/Height 200000/ColorSpace/DeviceCMYK/BitsPerComponent 8"
                     "/Filter/FlateDecode",
                     packed(std::string(1000, '\0'))) }) },
+        { "fonts.pdf",
+            pdfWith("BT /F 9 Tf 9 400 Td <0001> Tj ET", "/Font<</F 5 0 R>>",
+                { "<</Type/Font/Subtype/Type0/BaseFont/A/Encoding/Identity-H/DescendantFonts[6 0 R]>>",
+                    "<</Type/Font/Subtype/CIDFontType2/BaseFont/A/CIDSystemInfo<</Registry(Adobe)"
+                    "/Ordering(GB1)/Supplement 0>>/W["
+                        + repeated("0 65535 9 ", 60000) + "]>>" }) },
+        { "fax.pdf",
+            pdfWith("600 0 0 900 0 0 cm /I Do", "/XObject<</I 5 0 R>>",
+                { pdfStream("/Subtype/Image/Width 60000/Height 900000/ColorSpace/DeviceGray/BitsPerComponent 1"
+                            "/Filter/CCITTFaxDecode/DecodeParms<</K -1/Columns 60000/Rows 900000>>",
+                    std::string(900000, '\xff')) }) },
+        { "scan.pdf",
+            pdfWith("600 0 0 900 0 0 cm /I Do", "/XObject<</I 5 0 R>>",
+                { pdfStream("/Subtype/Image/Width 10000/Height 10000/ColorSpace/DeviceGray/BitsPerComponent 1"
+                            "/Filter/JBIG2Decode",
+                    repeatedScan(5000)) }) },
         { "hairs.pdf", patternPdf("0.00001 .1 0 1 0 0", "2", "2 2") },
         { "steps.pdf", patternPdf("1 0 0 1 0 0", "0.05", "1000 1000") },
         { "line.ofd", // from the right, with words from the left that stand in the file the other way round
