@@ -10,6 +10,7 @@
 // Browsers write gradients as little programs (7.10.5). Where one says "true" or "false" MuPDF takes it for a
 // value of a document, knows none in programs, and paints black. And it ends a drawing at the word
 // "endstream", which has no meaning there.
+#include "engine/fitz/lost_pictures.h"
 #include "engine/mupdf/lost_content.h"
 #include "engine/mupdf/redirect.h"
 
@@ -172,6 +173,8 @@ bool ObjectWords::isStray(pdf_token token)
     const bool ends = inside
         && (*place == InList ? token == PDF_TOK_CLOSE_ARRAY
                              : token == PDF_TOK_CLOSE_DICT && *place != Value && *place != BehindNumbers);
+    // "7 0 B" for "7 0 R": no program writes that.
+    kw_has_met_damage = kw_has_met_damage || (inside && *place == BehindNumbers && token == PDF_TOK_KEYWORD);
     if (inside)
         *place = nextPlace(*place, token);
     if (ends)
