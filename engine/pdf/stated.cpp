@@ -195,7 +195,7 @@ Picture readPicture(fz_context *ctx, pdf_obj *object)
         * rowOf(number(object, PDF_NAME(Width), 0), parts, number(object, PDF_NAME(BitsPerComponent), 1));
     const size_t predictor = number(how, PDF_NAME(Predictor), 1);
     picture.tagged = predictor > 2;
-    picture.row = predictor < 2 || (predictor > 2 && predictor < 10)
+    picture.row = predictor < 2 || (predictor > 2 && predictor < 10) || predictor > 15
         ? 0
         : rowOf(number(how, PDF_NAME(Columns), 1), number(how, PDF_NAME(Colors), 1),
             number(how, PDF_NAME(BitsPerComponent), 8));
@@ -279,7 +279,8 @@ struct Pictures {
 void addPicture(fz_context *ctx, pdf_document *pdf, Pictures *pictures, pdf_obj *object)
 {
     pdf_obj *const filter = pdf_dict_get(ctx, object, PDF_NAME(Filter));
-    const bool isOne = pdf_array_len(ctx, filter) < 2;
+    const bool isOne = pdf_array_len(ctx, filter) < 2
+        && (!pdf_is_array(ctx, filter) || !pdf_is_dict(ctx, pdf_dict_get(ctx, object, PDF_NAME(DecodeParms))));
     if (!pdf_is_stream(ctx, object) || (isOne && isCoded(ctx, lastOf(ctx, filter))))
         return;
     const Picture picture = readPicture(ctx, object);
@@ -313,6 +314,9 @@ void kw_pdf_state_looks(fz_context *ctx, pdf_document *shown, pdf_document *copy
         for (int k = 0; k < count; ++k) {
             pdf_obj *const annot = pdf_array_get(ctx, page.annots, k);
             const int flags = flagsFor(ctx, annot);
+            for (const char *unknown : { "BM", "FixedPrint" }) // to this window
+                if (pdf_dict_gets(ctx, annot, unknown))
+                    pdf_dict_dels(ctx, annot, unknown);
             if (flags != pdf_dict_get_int(ctx, annot, PDF_NAME(F)))
                 pdf_dict_put_int(ctx, annot, PDF_NAME(F), flags);
         }
