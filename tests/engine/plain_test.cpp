@@ -345,7 +345,10 @@ TEST(Plain, PicturesHaveAllTheirSamples)
         { rows + "15>>", packed("\1\x10\x10\2\x10\x10"), true },
         { rows + "15>>", packed("\1\x10\x10\5\x10\x10"), false },
         { rows + "9>>", packed("\1\x10\x10\1\x10\x10"), false },
-        { "/Filter/ASCII85Decode", "&-)\\1x~>", false } };
+        { "/Filter/ASCII85Decode", "&-)\\1x~>", false },
+        // The same bytes for a reader that looks for a row's filters, and one that doesn't.
+        { "/Filter[/FlateDecode]/DecodeParms<</Columns 2/Predictor 15>>", packed("\1\x10\x10\2\x10\x10"),
+            false } };
     for (const auto &each : cases) {
         const std::string picture = pdfStream(
             "/Subtype/Image/Width 2/Height 2/BitsPerComponent 8/ColorSpace/DeviceGray" + each.entries,
