@@ -3,6 +3,7 @@
 #include "engine/convert/choose_pages.h"
 #include "engine/convert/source.h"
 #include "engine/fitz/errors.h"
+#include "engine/fitz/seen_picture.h"
 #include "engine/ofd/edit/attachments.h"
 #include "engine/ofd/edit/custom_tags.h"
 #include "engine/ofd/edit/forms.h"
@@ -82,6 +83,27 @@ void removeUnnamedParts(fz_context *ctx, ofd_document *doc)
             ofd_delete_entry(ctx, doc, part.path().c_str());
 }
 
+// Photos go without what a camera has written into them.
+void makePhotosPlain(fz_context *ctx, ofd_document *doc)
+{
+    kw_with_new<std::vector<std::string>>(ctx, [=](std::vector<std::string> *parts) {
+        *parts = ofd_readable_parts(ctx, doc);
+        for (const std::string &part : *parts) {
+            fz_buffer *const file = ofd_is_xml_name(part.c_str())
+                ? nullptr
+                : ofd_read_entry_buffer(ctx, doc, part.c_str());
+            if (!file)
+                continue;
+            fz_buffer *const plain = kw_with(
+                ctx, file, fz_drop_buffer, [=](fz_buffer *) { return kw_new_plain_photo(ctx, file); });
+            if (plain && plain != file)
+                ofd_drop_entry(ctx, ofd_put_entry(ctx, doc, nullptr, part.c_str(), plain));
+            else
+                fz_drop_buffer(ctx, plain);
+        }
+    });
+}
+
 // Those that belonged to the pages that are gone.
 int removeAttachments(fz_context *ctx, ofd_document *doc, const std::set<int> &kept)
 {
@@ -145,6 +167,8 @@ int copyPages(fz_context *ctx, ofd_document *doc, int body, const std::vector<in
         removeInformation(ctx, copy);
         ofd_remove_idle_customtags(ctx, copy);
         removeUnnamedParts(ctx, copy);
+        if (copy->signatures.empty())
+            makePhotosPlain(ctx, copy);
     }
     code = code ? code : save(ctx, copy, path);
     fz_drop_document(ctx, &copy->super);

@@ -8,7 +8,9 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <iterator>
 #include <jpeglib.h>
+#include <map>
 
 namespace {
 
@@ -114,6 +116,7 @@ struct Bytes : kw_font_bytes { // of which parts are kept
 
 bool readJpeg(Bytes *file)
 {
+    bool drawn = false;
     file->keep(0, 2);
     for (size_t at = 2; at + 2 <= file->length && file->data[at] == 0xff;) {
         const unsigned marker = file->data[at + 1];
@@ -127,6 +130,7 @@ bool readJpeg(Bytes *file)
             end += file->at(at + 2, 2);
         const bool profile = marker == 0xe2 && file->begins(at + 4, "ICC_PROFILE", 12),
                    described = marker == 0xfe || (marker > 0xe0 && marker < 0xf0 && marker != 0xee);
+        drawn |= marker == 0xda;
         if (marker == 0xda) // the pixels, up to the next marker
             while (end + 1 < file->length
                 && (file->data[end] != 0xff || !file->data[end + 1] || (file->data[end + 1] & 0xf8) == 0xd0))
@@ -137,7 +141,7 @@ bool readJpeg(Bytes *file)
             return true; // other pictures may follow
         at = end;
     }
-    return false;
+    return drawn;
 }
 
 bool readPng(Bytes *file)
@@ -171,6 +175,90 @@ bool readJpeg2000(Bytes *file)
         at = end;
     }
     return true;
+}
+
+// Behind its head and the colours of all its pictures, a GIF is a row of blocks.
+bool readGif(Bytes *file)
+{
+    const auto colours = [=](size_t flags) {
+        return file->at(flags, 1) & 0x80 ? size_t(3) << ((file->at(flags, 1) & 7) + 1) : 0;
+    };
+    size_t at = 13 + colours(10);
+    file->keep(0, at);
+    while (at < file->length) {
+        const unsigned block = file->data[at], kind = file->at(at + 1, 1);
+        if (block == 0x3b) { // the end
+            file->keep(at, at + 1);
+            return true;
+        }
+        if (block != 0x21 && block != 0x2c)
+            return false;
+        size_t end = block == 0x21 ? at + 2 : at + 11 + colours(at + 9);
+        for (; file->at(end, 1); end += 1 + file->at(end, 1)) { }
+        // A remark, or what a program has written there, unless it repeats the pictures.
+        if (block == 0x2c || (kind != 0xfe && kind != 0xff) || file->begins(at + 3, "NETSCAPE2.0", 11))
+            file->keep(at, end + 1);
+        at = end + 1;
+    }
+    return false;
+}
+
+// Of a TIFF only what draws its first picture keeps its bytes: others, which nobody sees, may be the whole photo.
+bool readTiff(Bytes *file)
+{
+    static const unsigned drawing[] = { 254, 256, 257, 258, 259, 262, 266, 273, 274, 277, 278, 279, 282, 283,
+        284, 292, 293, 296, 301, 317, 318, 319, 320, 322, 323, 324, 325, 332, 334, 338, 339, 347, 529, 530,
+        531, 532, 34675 };
+    static const size_t sizes[] = { 0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8 }; // of the types of values
+    const size_t row = 12;
+    const bool little = file->begins(0, "II", 2);
+    const auto read = [=](size_t at, size_t size) {
+        unsigned value = 0;
+        for (size_t i = 0; i < size; ++i)
+            value = value << 8 | file->at(at + (little ? size - 1 - i : i), 1);
+        return value;
+    };
+    bool whole = true;
+    const auto keep = [&](size_t from, size_t length, size_t to) {
+        whole &= from <= file->length && length <= file->length - from && to + length <= file->length;
+        if (whole)
+            file->kept.replace(to, length, reinterpret_cast<const char *>(file->data) + from, length);
+    };
+    struct Values {
+        size_t count = 0, size = 0, at = 0;
+    };
+    std::map<unsigned, Values> all;
+    file->kept.assign(file->length, '\0');
+    keep(0, 8, 0);
+    const size_t list = read(4, 4), count = read(list, 2);
+    size_t end = list + 2;
+    for (size_t at = end; at < list + 2 + row * count && whole; at += row) {
+        const unsigned tag = read(at, 2), type = read(at + 2, 2);
+        if (!std::binary_search(std::begin(drawing), std::end(drawing), tag))
+            continue;
+        Values values = { read(at + 4, 4), type < std::size(sizes) ? sizes[type] : 0, at + 8 };
+        whole &= values.size > 0;
+        keep(at, row, end);
+        end += row;
+        if (values.count * values.size > 4) {
+            values.at = read(at + 8, 4);
+            keep(values.at, values.count * values.size, values.at);
+        }
+        all[tag] = values;
+    }
+    for (const auto &[places, lengths] : { std::pair(273u, 279u), { 324u, 325u } }) {
+        const Values from = all[places], length = all[lengths];
+        whole &= from.count == length.count;
+        for (size_t i = 0; i < from.count && whole; ++i) {
+            const size_t start = read(from.at + i * from.size, from.size);
+            keep(start, read(length.at + i * length.size, length.size), start);
+        }
+    }
+    const size_t kept = (end - list - 2) / row;
+    for (size_t i = 0; i < 2 && whole; ++i)
+        file->kept[list + i] = char(kept >> 8 * (little ? i : 1 - i));
+    const unsigned withinJpeg = 6; // of old, with pixels that these lists don't name
+    return whole && all[273].count + all[324].count && read(all[259].at, 2) != withinJpeg;
 }
 
 } // namespace
@@ -246,13 +334,21 @@ fz_buffer *kw_new_plain_photo(fz_context *ctx, fz_buffer *file)
     {
         bytes->data = file->data;
         bytes->length = file->len;
-        const bool known = bytes->begins(0, "\xff\xd8", 2) ? readJpeg(bytes)
-            : bytes->begins(0, "\x89PNG", 4)               ? readPng(bytes)
-            : bytes->begins(4, "jP  ", 4)                  ? readJpeg2000(bytes)
-                                                           : false;
-        plain = known && bytes->kept.size() < file->len ? fz_new_buffer_from_copied_data(
-                    ctx, reinterpret_cast<const unsigned char *>(bytes->kept.data()), bytes->kept.size())
-                                                        : fz_keep_buffer(ctx, file);
+        static const struct {
+            size_t at;
+            const char *head;
+            bool (*read)(Bytes *file);
+        } kinds[] = { { 0, "\xff\xd8", readJpeg }, { 0, "\x89PNG", readPng }, { 4, "jP  ", readJpeg2000 },
+            { 0, "GIF8", readGif }, { 0, "II*", readTiff }, { 0, "MM", readTiff } };
+        const auto kind = std::find_if(std::begin(kinds), std::end(kinds),
+            [=](const auto &one) { return bytes->begins(one.at, one.head, strlen(one.head)); });
+        if (kind == std::end(kinds))
+            plain = fz_keep_buffer(ctx, file);
+        else if (kind->read(bytes))
+            plain = bytes->kept.size() == file->len && !memcmp(bytes->kept.data(), file->data, file->len)
+                ? fz_keep_buffer(ctx, file)
+                : fz_new_buffer_from_copied_data(ctx,
+                      reinterpret_cast<const unsigned char *>(bytes->kept.data()), bytes->kept.size());
     }
     fz_always(ctx) delete bytes;
     fz_catch(ctx) fz_rethrow(ctx);

@@ -21,7 +21,7 @@ fz_buffer *kw_new_seen_jpeg(fz_context *ctx, const fz_buffer *file, const kw_see
 void kw_blank_unseen(unsigned char *rows, size_t length, int width, int height, const kw_seen_parts &seen);
 
 // The file of a photo without what the camera and other programs have written into it: place, owner, a small
-// preview. The same buffer, with a new reference, when there is nothing.
+// preview. The same buffer, with a new reference, when there is nothing; null when nobody can tell.
 fz_buffer *kw_new_plain_photo(fz_context *ctx, fz_buffer *file);
 
 #endif

@@ -26,6 +26,7 @@
 #include "engine/ofd/write/device.h"
 #include "engine/pdf/attachments.h"
 #include "engine/pdf/copy_outline.h"
+#include "engine/pdf/covered_text.h"
 #include "engine/pdf/docinfo.h"
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/annots.h"
@@ -340,8 +341,10 @@ void runGroundsOfFields(fz_context *ctx, pdf_page *page, fz_device *device, fz_m
             pdf_run_annot(ctx, annot, device, ctm, nullptr);
 }
 
-// Annotations stay what they are, unless a mask covers a part of them; links are actions of the page.
-void runAnnots(fz_context *ctx, const Making &making, pdf_page *page, fz_device *device, fz_matrix ctm)
+// Annotations stay what they are, unless a mask covers a part of them, or all but remarks are `drawn` already;
+// links are actions of the page.
+void runAnnots(
+    fz_context *ctx, const Making &making, pdf_page *page, fz_device *device, fz_matrix ctm, bool drawn)
 {
     const std::vector<fz_rect> *masks = kw_new_masks(ctx, &page->super);
     TextBoxes boxes = {};
@@ -349,7 +352,7 @@ void runAnnots(fz_context *ctx, const Making &making, pdf_page *page, fz_device 
     {
         for (pdf_annot *annot = pdf_first_annot(ctx, page); annot; annot = pdf_next_annot(ctx, annot)) {
             const int type = pdf_annot_type(ctx, annot);
-            if (type == PDF_ANNOT_LINK || type == PDF_ANNOT_POPUP
+            if (type == PDF_ANNOT_LINK || type == PDF_ANNOT_POPUP || (drawn && type != PDF_ANNOT_TEXT)
                 || !kw_is_beside_masks(*masks, pdf_bound_annot(ctx, annot))
                 || (masks->empty() && isGroundOfFields(ctx, page, annot)))
                 continue;
@@ -430,7 +433,8 @@ void writePaperMasks(fz_context *ctx, const Making &making, fz_page *page, fz_ma
 void runPage(fz_context *ctx, const Making &making, fz_page *page, int id, fz_cookie *cookie)
 {
     kw_pdf_fill_fields(ctx, page);
-    const bool masked = kw_is_masked(ctx, page);
+    const bool tells = kw_draws_covered(ctx, ofd_covered_text(making.writer), making.page),
+               masked = tells || kw_is_masked(ctx, page);
     const fz_rect bounds = fz_bound_page(ctx, page);
     const fz_matrix ctm = fz_concat(fz_translate(-bounds.x0, -bounds.y0), fz_scale(OFD_MM, OFD_MM));
     const float width = (bounds.x1 - bounds.x0) * OFD_MM, height = (bounds.y1 - bounds.y0) * OFD_MM;
@@ -440,7 +444,7 @@ void runPage(fz_context *ctx, const Making &making, fz_page *page, int id, fz_co
         const bool package = ofd_page_from_fz_page(page);
         const bool fields = !(making.what & MAKE_WITHOUT_FIELDS);
         if (masked)
-            kw_run_page_out(ctx, page, device, ctm, fields, false);
+            kw_run_page_out(ctx, page, device, ctm, fields, tells && pdf, true);
         else {
             fz_run_page_contents(ctx, page, device, ctm, cookie);
             runGroundsOfFields(ctx, pdf, device, ctm);
@@ -454,7 +458,7 @@ void runPage(fz_context *ctx, const Making &making, fz_page *page, int id, fz_co
         else if (pdf) {
             if (!masked) // what a package's page shows is printed, too
                 kw_pdf_run_link_borders(ctx, pdf, device, ctm, "Print");
-            runAnnots(ctx, making, pdf, device, ctm);
+            runAnnots(ctx, making, pdf, device, ctm, tells);
         } else
             fz_run_page_annots(ctx, page, device, ctm, cookie);
         writePaperMasks(ctx, making, page, ctm);

@@ -36,6 +36,7 @@ struct kw_pdf_maker {
     pdf_document *pdf = nullptr;
     int making = 0;       // as ofd_making says
     int permissions = ~0; // PDF_PERM_...: whoever reads the file gets no more
+    bool packed = false;  // the file is to have its small objects in packed streams
     bool partial = false; // something of a source was left out when its pages were drawn
     kwpw_outline *outline = nullptr;
     kw_shown_glyphs glyphs;                               // of the page that is being drawn

@@ -16,6 +16,7 @@
 #include "engine/pdf/links.h"
 #include "engine/pdf/whole_page.h"
 #include "engine/records/right_to_left.h"
+#include "engine/mupdf/actual_text.h"
 #include "engine/mupdf/time_limit.h"
 
 #include <algorithm>
@@ -252,7 +253,9 @@ bool isShown(fz_context *ctx, TextDevice *device, const fz_text_span *span, cons
         const float width = drawing ? fz_advance_glyph(ctx, span->font, item.gid, 0) : 0;
         box = fz_include_point_in_rect(areaOf(ctx, span->font, item.gid, letter), at);
         box = fz_include_point_in_rect(box, fz_transform_point_xy(width, 0, letter));
-        if (isCovered(*device->masks, box))
+        const float hair = 0.1f, x = hair * (box.x1 - box.x0), y = hair * (box.y1 - box.y0);
+        // A mask drawn by hand may graze the line above: everybody sees what that says.
+        if (isCovered(*device->masks, { box.x0 + x, box.y0 + y, box.x1 - x, box.y1 - y }))
             return false;
     }
     box = fz_intersect_rect(box, fz_device_current_scissor(ctx, &device->super));
@@ -650,20 +653,23 @@ void kw_run_as_picture(fz_context *ctx, fz_display_list *list, fz_device *device
         ctx, [=](std::vector<fz_rect> *none) { runPicture(ctx, list, device, fz_identity, none); });
 }
 
-void kw_run_page_out(
-    fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields, bool annots)
+void kw_run_page_out(fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields,
+    bool annots, bool as_picture)
 {
-    fz_display_list *list = kw_record_whole_page(ctx, page, fields, annots);
-    std::vector<fz_rect> *masks = nullptr;
+    std::vector<fz_rect> *const masks = kw_new_masks(ctx, page);
+    fz_display_list *list = nullptr;
     fz_cookie cookie = {};
-    fz_var(masks);
+    const bool before = kw_leave_out_actual_text(true);
+    fz_var(list);
     fz_try(ctx)
     {
-        masks = kw_new_masks(ctx, page);
+        // What a drawing states of its signs proves nothing of what they show.
+        kw_leave_out_actual_text(before || (as_picture && masks->empty()));
+        list = kw_record_whole_page(ctx, page, fields, annots);
         kw_run_in_time(
             ctx, &cookie, kw_longest_writing,
             [&] {
-                if (masks->empty()) {
+                if (masks->empty() && !as_picture) {
                     // What was cropped away does not show.
                     fz_run_display_list(ctx, list, device, ctm,
                         fz_transform_rect(fz_bound_display_list(ctx, list), ctm), &cookie);
@@ -676,6 +682,7 @@ void kw_run_page_out(
     }
     fz_always(ctx)
     {
+        kw_leave_out_actual_text(before);
         delete masks;
         fz_drop_display_list(ctx, list);
     }

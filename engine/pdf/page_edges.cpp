@@ -4,6 +4,8 @@
 #include "engine/fitz/fine_device.h"
 #include "engine/fitz/seen_picture.h"
 #include "engine/fitz/take_text.h"
+#include "engine/mupdf/added_image.h"
+#include "engine/ofd/write/picture_file.h"
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/asked_resources.h"
 #include "engine/pdf/cut_fonts.h"
@@ -99,20 +101,6 @@ void look(fz_context *ctx, fz_page *page, Edges *edges)
 
 // ---- pictures ----
 
-// Without what a camera has written into it.
-void makePlain(fz_context *ctx, pdf_document *pdf, pdf_obj *picture)
-{
-    pdf_obj *const filter = pdf_dict_get(ctx, picture, PDF_NAME(Filter));
-    if (!pdf_name_eq(ctx, filter, PDF_NAME(DCTDecode)) && !pdf_name_eq(ctx, filter, PDF_NAME(JPXDecode)))
-        return;
-    kw_with(ctx, pdf_load_raw_stream(ctx, picture), fz_drop_buffer, [=](fz_buffer *file) {
-        kw_with(ctx, kw_new_plain_photo(ctx, file), fz_drop_buffer, [=](fz_buffer *plain) {
-            if (plain != file)
-                pdf_update_stream(ctx, pdf, picture, plain, 1);
-        });
-    });
-}
-
 void addParts(fz_context *ctx, pdf_document *pdf, pdf_obj *page, bool whole, Edges *edges)
 {
     edges->walk = {};
@@ -127,8 +115,32 @@ void addParts(fz_context *ctx, pdf_document *pdf, pdf_obj *page, bool whole, Edg
                 edges->pictures[pdf_to_num(ctx, part.object)].push_back(use.seen);
         fz_drop_image(ctx, picture);
         if (!whole)
-            makePlain(ctx, pdf, part.object);
+            kw_pdf_make_plain(ctx, pdf, part.object);
         return false;
+    });
+}
+
+// It becomes a JPEG: nothing here packs the other kind.
+void blankJpeg2000(fz_context *ctx, pdf_document *pdf, pdf_obj *picture, const kw_seen_parts &seen)
+{
+    const auto put = [&](fz_pixmap *pixels) {
+        if (pixels->alpha)
+            ofd_throw(ctx, OFD_ERROR_GENERIC, "it is transparent by itself");
+        kw_blank_unseen(
+            pixels->samples, size_t(pixels->h) * size_t(pixels->stride), pixels->w, pixels->h, seen);
+        kw_with(ctx, ofd_new_jpeg(ctx, pixels), fz_drop_buffer,
+            [=](fz_buffer *file) { pdf_update_stream(ctx, pdf, picture, file, 1); });
+        for (pdf_obj *old : { PDF_NAME(Decode), PDF_NAME(DecodeParms), PDF_NAME(SMaskInData) })
+            pdf_dict_del(ctx, picture, old);
+        pdf_dict_put(ctx, picture, PDF_NAME(Filter), PDF_NAME(DCTDecode));
+        pdf_dict_put(ctx, picture, PDF_NAME(ColorSpace),
+            pixels->n == 1 ? PDF_NAME(DeviceGray) : PDF_NAME(DeviceRGB));
+        pdf_dict_put_int(ctx, picture, PDF_NAME(BitsPerComponent), 8);
+        pdf_dict_put_int(ctx, picture, PDF_NAME(Width), pixels->w);
+        pdf_dict_put_int(ctx, picture, PDF_NAME(Height), pixels->h);
+    };
+    kw_with(ctx, pdf_load_image(ctx, pdf, picture), fz_drop_image, [&](fz_image *image) {
+        kw_with(ctx, ofd_new_picture_pixels(ctx, image), fz_drop_pixmap, put);
     });
 }
 
@@ -142,12 +154,9 @@ void blankPicture(fz_context *ctx, pdf_document *pdf, pdf_obj *picture, const kw
     for (pdf_obj *shape : { PDF_NAME(SMask), PDF_NAME(Mask) })
         if (pdf_is_stream(ctx, pdf_dict_get(ctx, picture, shape)))
             blankPicture(ctx, pdf, pdf_dict_get(ctx, picture, shape), seen);
-    pdf_obj *filter = pdf_dict_get(ctx, picture, PDF_NAME(Filter));
-    if (pdf_array_len(ctx, filter) == 1)
-        filter = pdf_array_get(ctx, filter, 0);
-    if (pdf_name_eq(ctx, filter, PDF_NAME(JPXDecode)))
-        ofd_throw(ctx, OFD_ERROR_GENERIC, "this picture cannot be cut");
-    const bool jpeg = pdf_name_eq(ctx, filter, PDF_NAME(DCTDecode));
+    if (pdf_name_eq(ctx, kw_pdf_filter_of(ctx, picture), PDF_NAME(JPXDecode)))
+        return blankJpeg2000(ctx, pdf, picture, seen);
+    const bool jpeg = pdf_name_eq(ctx, kw_pdf_filter_of(ctx, picture), PDF_NAME(DCTDecode));
     kw_with(ctx, jpeg ? pdf_load_raw_stream(ctx, picture) : pdf_load_stream(ctx, picture), fz_drop_buffer,
         [&](fz_buffer *bytes) {
             if (!jpeg) {
@@ -329,7 +338,12 @@ void cutEdges(fz_context *ctx, pdf_document *pdf, int first, int count, bool who
 
 bool kw_pdf_may_reach_far(fz_context *ctx, pdf_obj *page)
 {
-    return pdf_dict_get_inheritable(ctx, page, PDF_NAME(CropBox))
+    pdf_obj *const crop = pdf_dict_get_inheritable(ctx, page, PDF_NAME(CropBox));
+    const fz_rect sheet = pdf_to_rect(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(MediaBox)));
+    // Many programs state the whole sheet as what shows of it.
+    const bool isCropped
+        = crop && (fz_is_empty_rect(sheet) || !fz_contains_rect(pdf_to_rect(ctx, crop), sheet));
+    return isCropped
         || pdf_dict_get(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(Resources)), PDF_NAME(XObject));
 }
 

@@ -757,14 +757,14 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
                         ctx, pdf, rest, { pdf_lookup_page_obj(ctx, pdf, to + int(i)), KIND_PAGE });
             });
         }
+        kw_find_covered_text(ctx, &source->super, pages, said);
         for (size_t i = 0; i < pages.size(); ++i)
-            if (kw_pdf_cut_masked(ctx, pdf, to + int(i))) {
+            if (kw_pdf_cut_masked(ctx, pdf, to + int(i), kw_draws_covered(ctx, *said, pages[i]))) {
                 kw_step(ctx, int(i), int(pages.size()));
                 if (added)
                     added(ctx, user);
             }
         kw_pdf_cut_edges(ctx, pdf, to, int(pages.size()), whole);
-        kw_find_covered_text(ctx, &source->super, pages, said);
         kw_pdf_forget_covered(ctx, pdf, to, pages, *said, objects);
         kw_pdf_labels_imported(ctx, pdf, to, source, pages, *said);
         if (!whole)

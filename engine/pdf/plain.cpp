@@ -290,6 +290,21 @@ struct Search {
             note(drawings[drawing], IS_DRAWN, "绘图内容不完整");
     }
 
+    void judgeWords(int thing, const kw_pdf_words &said)
+    {
+        pdf_obj *const object = things[size_t(thing)].object;
+        if (said.fault)
+            note(thing, IS_DRAWN, said.fault);
+        if (said.lost && (things[size_t(thing)].drawn != DRAWN_FONT || hasTwoShapes(object, BY_CHANCE)))
+            note(thing, IS_SEEN_OTHERWISE, "绘图内容会有遗漏或变化");
+        if (said.paints > 1 && pdf_to_bool(ctx, get(object, "Group/K"))) // 11.4.6: many readers mix them
+            note(thing, IS_DRAWN, "透明组中的图形互相挖空");
+        if (said.paints && things[size_t(thing)].unseen)
+            note(thing, IS_SEEN_OTHERWISE, things[size_t(thing)].unseen);
+        for (const kw_pdf_asked &asked : said.asked)
+            lookAtAsked(thing, asked);
+    }
+
     void readDrawings()
     {
         texts.assign(drawings.size(), {});
@@ -303,19 +318,8 @@ struct Search {
         });
         for (const size_t i : unusual)
             readHere(i);
-        for (size_t i = 0; i < drawings.size(); ++i) {
-            const int thing = drawings[i];
-            if (words[i].fault)
-                note(thing, IS_DRAWN, words[i].fault);
-            if (words[i].lost
-                && (things[size_t(thing)].drawn != DRAWN_FONT
-                    || hasTwoShapes(things[size_t(thing)].object, BY_CHANCE)))
-                note(thing, IS_SEEN_OTHERWISE, "绘图内容会有遗漏或变化");
-            if (words[i].paint && things[size_t(thing)].unseen)
-                note(thing, IS_SEEN_OTHERWISE, things[size_t(thing)].unseen);
-            for (const kw_pdf_asked &asked : words[i].asked)
-                lookAtAsked(thing, asked);
-        }
+        for (size_t i = 0; i < drawings.size(); ++i)
+            judgeWords(drawings[i], words[i]);
         drawings.clear();
     }
 
@@ -704,7 +708,7 @@ const Kind kinds[] = {
         "SMask:/None/|Mask TR:/Identity/ TR2:/Identity/Default/ ~OP:0 ~op:0 OPM:n "
         "UseBlackPtComp:* BG:* BG2:* UCR:* UCR2:* HT:* HTO:*" },
     { "Mask", "蒙版", "Type:* S!:/Alpha/Luminosity/ G!:XObject BC:[*n] TR:+", -1, &Search::isPlainMask },
-    { "Group", "透明组", "Type:* S:/Transparency/ CS:ColorSpace I:b ~K:0" },
+    { "Group", "透明组", "Type:* S:/Transparency/ CS:ColorSpace I:b ~K:b" },
     // 8.10.2, 8.7.3 and 9.6.4
     { "XObject", "图形",
         "Type:* ~Subtype:/Form/ FormType:n BBox!:[4n] Matrix:[6n] Resources:Resources Group:Group "

@@ -408,7 +408,7 @@ private:
                 now.matrix.scale());
         const bool paints = found.part == Paints ? key != 'n'
                                                  : *found.operands && strchr("st", *found.operands);
-        result.paint |= paints;
+        result.paints += paints;
         if (paints && kind == DRAWN_CELL && now.colours[0].empty() && now.colours[1].empty())
             return "图案的颜色取决于它所在的绘图内容";
         switch (found.part) {
@@ -444,7 +444,7 @@ private:
         case InText:
             if (count == 2 || count == 6)
                 reach(operands[count - 2].value, operands[count - 1].value);
-            if (now.letters && !now.font.empty() && result.paint)
+            if (now.letters && !now.font.empty() && result.paints)
                 ask("Font", now.font, now.letters);
             return nullptr;
         default:
@@ -472,12 +472,12 @@ private:
                 by(2) * m.b + by(3) * m.d, by(4) * m.a + by(5) * m.c + m.e, by(4) * m.b + by(5) * m.d + m.f };
             break;
         case keyOf("BI"):
-            result.paint = true;
+            ++result.paints;
             findThinThing();
             return passPicture();
         case keyOf("Do"):
         case keyOf("sh"):
-            result.paint = true;
+            ++result.paints;
             result.lost = result.lost || std::fabs(m.e) + std::fabs(m.f) > farthest;
             if (key == keyOf("Do"))
                 findThinThing();

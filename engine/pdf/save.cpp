@@ -11,11 +11,13 @@
 #include "engine/pdf/damage.h"
 #include "engine/pdf/lost_pages.h"
 #include "engine/pdf/make_pdf.h"
+#include "engine/pdf/packed_file.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/replaced.h"
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 #include <vector>
 
 namespace {
@@ -176,6 +178,23 @@ void forbid(fz_context *ctx, int permissions, pdf_write_options *options)
     options->permissions = permissions;
 }
 
+// MuPDF writes no other entries of the trailer, but the objects that they name: the text from which an
+// office program has made all pages, the deleted ones, too.
+void forgetOthersInTrailer(fz_context *ctx, pdf_document *pdf)
+{
+    pdf_obj *const own[] = { PDF_NAME(Root), PDF_NAME(Info), PDF_NAME(ID), PDF_NAME(Encrypt), PDF_NAME(W),
+        PDF_NAME(Index), PDF_NAME(DecodeParms) };
+    pdf_obj *const trailer = pdf_trailer(ctx, pdf);
+    for (int i = pdf_dict_len(ctx, trailer) - 1; i >= 0; --i) {
+        pdf_obj *const key = pdf_dict_get_key(ctx, trailer, i),
+                       *const value = pdf_dict_get_val(ctx, trailer, i);
+        const bool isOwn = std::any_of(std::begin(own), std::end(own),
+            [=](pdf_obj *other) { return pdf_name_eq(ctx, key, other); });
+        if (!isOwn && (pdf_is_array(ctx, value) || pdf_is_dict(ctx, value)))
+            pdf_dict_del(ctx, trailer, key);
+    }
+}
+
 // `as_stored`: streams that no filter packs stay so, where the file is in good order.
 void writeAnew(fz_context *ctx, pdf_document *pdf, fz_output *out, bool renumber, int permissions = ~0,
     bool as_stored = false)
@@ -185,6 +204,7 @@ void writeAnew(fz_context *ctx, pdf_document *pdf, fz_output *out, bool renumber
         kw_pdf_mark_lost_pages(ctx, pdf);
     }
     restoreProtection(ctx, pdf);
+    forgetOthersInTrailer(ctx, pdf);
     pdf_write_options options = pdf_default_write_options;
     options.do_garbage = renumber ? 2 : 1;
     options.do_compress = !(as_stored && pdf->file && kw_pdf_is_in_order(ctx, pdf));
@@ -349,7 +369,8 @@ void kw_pdf_write_made(fz_context *ctx, fz_output *out, void *user)
     int unused = 0;
     for (int number = 1; number < pdf_xref_len(ctx, pdf); ++number)
         unused += !pdf_get_xref_entry(ctx, pdf, number)->obj;
-    if (unused <= harmless)
+    const bool packed = maker->packed && permissions == ~0; // who encrypts them writes them one by one
+    if (unused <= harmless && !packed)
         return writeFromShelf(ctx, out, maker);
     // In memory one object may stand in several places, and would get a new number in each.
     const int64_t large = 100 << 20; // nobody knows before
@@ -360,7 +381,10 @@ void kw_pdf_write_made(fz_context *ctx, fz_output *out, void *user)
     fz_try(ctx)
     {
         copy = pdf_open_document_with_stream(ctx, file);
-        writeAnew(ctx, copy, out, true, permissions);
+        if (packed)
+            kw_pdf_write_packed(ctx, copy, out);
+        else
+            writeAnew(ctx, copy, out, true, permissions);
     }
     fz_always(ctx)
     {

@@ -53,6 +53,22 @@ kw_letters *kw_new_letters(fz_context *ctx, fz_page *page, fz_cookie *cookie, pd
 
 namespace {
 
+// Of a page that becomes a picture elsewhere: those that it has there.
+kw_letters *newLettersOfPicture(fz_context *ctx, fz_page *page, bool annots)
+{
+    auto *const letters = new kw_letters;
+    fz_try(ctx) kw_with(ctx, kw_new_letter_device(ctx, letters), fz_drop_device, [=](fz_device *device) {
+        kw_run_page_out(ctx, page, device, fz_identity, false, annots, true);
+        fz_close_device(ctx, device);
+    });
+    fz_catch(ctx)
+    {
+        delete letters;
+        fz_rethrow(ctx);
+    }
+    return letters;
+}
+
 // Letters that a mask covers: those that lie below it, or, in a file for others, all that it touches.
 bool isCovered(const std::vector<fz_rect> &masks, fz_rect letter, bool out)
 {
@@ -195,16 +211,18 @@ struct PageText {
     fz_context *ctx;
     const std::vector<fz_rect> &masks;
     Strikes *strikes;
-    bool out;
+    bool out, asPicture;
     fz_rect bounds;   // of the page
     fz_matrix matrix; // of the record, which only moves and enlarges
     kwpw_text *text;
     int id;
 
     // `place`: of the field or the annotation, which shows nothing beside it; `comb`: one that has a cell for
-    // each letter.
-    void add(const kw_letters *letters, fz_rect place = fz_empty_rect, bool comb = false);
-    void addLine(const kw_letters *letters, const kw_letter_line &line, fz_rect place, bool comb);
+    // each letter; `shown`: no mask covers any of them.
+    void add(
+        const kw_letters *letters, fz_rect place = fz_empty_rect, bool comb = false, bool shown = false);
+    void addLine(
+        const kw_letters *letters, const kw_letter_line &line, fz_rect place, bool comb, bool shown);
     void addLetter(int code, fz_rect place, fz_point origin)
     {
         ofd_add_text_char(text, code, id,
@@ -218,7 +236,8 @@ struct PageText {
     void addPage(fz_page *page, fz_cookie *cookie);
 };
 
-void PageText::addLine(const kw_letters *letters, const kw_letter_line &line, fz_rect place, bool comb)
+void PageText::addLine(
+    const kw_letters *letters, const kw_letter_line &line, fz_rect place, bool comb, bool shown)
 {
     const kw_letter *const first = &letters->all[line.first], *const last = &letters->all[line.end - 1];
     // Where others read from the right, the letters' places tell of words (lines.h).
@@ -248,7 +267,7 @@ void PageText::addLine(const kw_letters *letters, const kw_letter_line &line, fz
     for (const kw_letter *letter = first; letter <= last; ++letter) {
         const fz_rect box = sign.roomOf(text, letter, last, letter->box());
         furthest.goOn(letter, line.direction);
-        if (isBeside(bounds, box) || (!masks.empty() && isCovered(masks, box, out))
+        if (isBeside(bounds, box) || (!shown && !masks.empty() && isCovered(masks, box, out))
             || (words && isDivision(letter))
             || !(everywhere || fz_is_point_inside_rect(middleOf(box), place)))
             continue;
@@ -269,7 +288,7 @@ void PageText::addLine(const kw_letters *letters, const kw_letter_line &line, fz
     }
 }
 
-void PageText::add(const kw_letters *letters, fz_rect place, bool comb)
+void PageText::add(const kw_letters *letters, fz_rect place, bool comb, bool shown)
 {
     const size_t count = text->chars.size() + letters->all.size() * 5 / 4; // some get a blank
     if (count > text->chars.capacity())
@@ -281,7 +300,7 @@ void PageText::add(const kw_letters *letters, fz_rect place, bool comb)
             ofd_begin_text_line(text, !line.vertical && line.direction.x > 0.999f, line.direction,
                 fz_transform_rect(place, matrix));
         }
-        addLine(letters, line, place, comb);
+        addLine(letters, line, place, comb, shown);
         goesOn = comb;
     }
 }
@@ -301,8 +320,9 @@ void PageText::addAnnots(
 void PageText::addPage(fz_page *page, fz_cookie *cookie)
 {
     pdf_page *const pdf = pdf_page_from_fz_page(ctx, page);
-    const kw_letters *letters = kw_new_letters(ctx, page, cookie, nullptr, out && !pdf);
-    add(letters);
+    const kw_letters *letters = asPicture ? newLettersOfPicture(ctx, page, !pdf || masks.empty())
+                                          : kw_new_letters(ctx, page, cookie, nullptr, out && !pdf);
+    add(letters, fz_empty_rect, false, asPicture);
     delete letters;
     pdf_annot *const field = pdf ? pdf_first_widget(ctx, pdf) : nullptr,
                      *const annot = pdf && out ? pdf_first_annot(ctx, pdf) : nullptr;
@@ -312,13 +332,14 @@ void PageText::addPage(fz_page *page, fz_cookie *cookie)
     addAnnots(page, cookie, pdf_next_annot, annot);
 }
 
-kwpw_text *newText(fz_context *ctx, fz_page *page, bool out)
+kwpw_text *newText(fz_context *ctx, fz_page *page, bool out, bool as_picture)
 {
     const fz_rect bounds = fz_bound_page(ctx, page);
     const fz_matrix matrix = fz_pre_translate(fz_scale(25.4f / 72, 25.4f / 72), -bounds.x0, -bounds.y0);
     const std::vector<fz_rect> *masks = kw_new_masks(ctx, page);
     Strikes *strikes = new Strikes;
-    PageText result = { ctx, *masks, strikes, out, bounds, matrix, new kwpw_text, -1 };
+    PageText result = { ctx, *masks, strikes, out, out && (as_picture || !masks->empty()), bounds, matrix,
+        new kwpw_text, -1 };
     fz_cookie cookie = {};
     fz_try(ctx) kw_run_in_time(ctx, &cookie, kw_longest_page, [&] { result.addPage(page, &cookie); });
     fz_always(ctx)
@@ -337,6 +358,9 @@ kwpw_text *newText(fz_context *ctx, fz_page *page, bool out)
 
 } // namespace
 
-kwpw_text *kw_pdf_page_load_text(fz_context *ctx, fz_page *page) { return newText(ctx, page, false); }
+kwpw_text *kw_pdf_page_load_text(fz_context *ctx, fz_page *page) { return newText(ctx, page, false, false); }
 
-kwpw_text *kw_page_text_out(fz_context *ctx, fz_page *page) { return newText(ctx, page, true); }
+kwpw_text *kw_page_text_out(fz_context *ctx, fz_page *page, bool as_picture)
+{
+    return newText(ctx, page, true, as_picture);
+}

@@ -1,10 +1,12 @@
 // What leaves a document has what its pages show, and nothing else.
 #include "engine/convert/read_back.h"
+#include "engine/fitz/seen_picture.h"
 #include "engine/pdf/make_pdf.h"
 #include "tests/engine/file_content.h"
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/table_test.h"
 
+#include <array>
 #include <functional>
 
 namespace {
@@ -86,6 +88,93 @@ TEST_F(Copies, EndAtTheEdgeOfThePage)
     ops->drop_page(page);
 }
 
+// Which programs keep as they are wherever they can.
+TEST_F(Copies, EndAtTheEdgeOfThePageInJpeg2000)
+{
+    const std::string digits = // 64 by 16 pixels, with a light left half and a dark right one
+        "ff4fff510029000000000040000000100000000000000000000000400000001000000000000000000001070101ff52000c00"
+        "000001000004040001ff5c00044040ff90000a0000000000ca0001ff93cfb6b914005cac9c67ec8626536bf633eac62fc880"
+        "00000000c2425dc32800309097824d800061212f005a0000c2425e00b400018484bc0168000309097802d000061212f005a0"
+        "000c2425fb7a98000018484bbd8600061212f049b0000c2425e00b400018484bc0168000309097802d000061212f005a0000"
+        "c2425e00b400018484bc0168000309097802d000061212f005a0000c2425e00b400018484bc0168000309097802d00006121"
+        "2f005a0000c2425e00b400018484bfff7fffd9";
+    std::string picture;
+    for (size_t i = 0; i < digits.size(); i += 2)
+        picture += char(std::stoi(digits.substr(i, 2), nullptr, 16));
+    const std::string source = writeFile("wide.pdf",
+        revisedPdf(readFile(PdfFile({ "" }, 25.4, 25.4).name),
+            { { 3,
+                  "<</Type/Page/Parent 2 0 R/MediaBox[0 0 60 60]/Contents 4 0 R/Resources<<"
+                  "/XObject<</I 5 0 R>>>>>>" },
+                { 4, pdfStream("", "q 120 0 0 60 -60 0 cm /I Do Q") },
+                { 5, pdfStream("/Subtype/Image/Width 64/Height 16/Filter/JPXDecode", picture) } }));
+    const std::string copy = out("pdf");
+    open(source);
+    ASSERT_EQ(ops->document_convert(doc, copy.c_str(), "pdf", 1), KWPW_OK);
+    const std::string bytes = readFile(copy);
+    EXPECT_EQ(bytes.find("JPXDecode"), bytes.npos);
+    open(copy);
+    kwpw_page *const page = ops->load_page(doc, 1);
+    EXPECT_EQ(colour(page, 40, 40), "5a5a5a");
+    ops->drop_page(page);
+}
+
+// Each file says the word in the way of its kind. Without it, the picture is the same.
+TEST_F(Copies, SayNothingThatACameraHasWritten)
+{
+    const auto little = [](std::initializer_list<unsigned> numbers) { // pairs of a value and its size
+        std::string bytes;
+        for (auto at = numbers.begin(); at != numbers.end(); at += 2)
+            for (unsigned i = 0; i < at[1]; ++i)
+                bytes += char(*at >> 8 * i);
+        return bytes;
+    };
+    std::string tiff = "II*" + std::string(1, '\0') + little({ 8, 4, 8, 2 });
+    for (const auto &[tag, count, value] : std::initializer_list<std::array<unsigned, 3>>{ { 256, 1, 1 },
+             { 257, 1, 1 }, { 258, 1, 8 }, { 259, 1, 1 }, { 262, 1, 1 }, { 270, 7, 110 }, { 273, 1, 117 },
+             { 279, 1, 1 } })
+        tiff += little({ tag, 2, tag == 270 ? 2u : 4u, 2, count, 4, value, 4 });
+    tiff += little({ 110, 4 }) + "secret" + std::string(1, '\0') + "\x96";
+    const std::string gif = "GIF89a" + little({ 1, 2, 1, 2, 0x80, 3, 0x969696, 3, 0, 3 }) + "!\xfe\6secret"
+        + little({ 0, 1, 0x2c, 1, 0, 4, 1, 2, 1, 2, 0, 1, 2, 1, 2, 1, 0x0144, 2, 0, 1 }) + ";";
+    const TestContext ctx;
+    for (const std::string &file : { tiff, gif }) {
+        fz_buffer *const bytes = fz_new_buffer_from_copied_data(
+                             ctx, reinterpret_cast<const unsigned char *>(file.data()), file.size()),
+                         *const plain = kw_new_plain_photo(ctx, bytes);
+        ASSERT_TRUE(plain);
+        EXPECT_EQ(textOf(ctx, fz_keep_buffer(ctx, plain)).find("secret"), std::string::npos);
+        fz_image *const image = fz_new_image_from_buffer(ctx, plain);
+        fz_pixmap *const pixels = fz_get_pixmap_from_image(ctx, image, nullptr, nullptr, nullptr, nullptr);
+        EXPECT_EQ(pixels->samples[0], 0x96) << file.substr(0, 3);
+        fz_drop_pixmap(ctx, pixels);
+        fz_drop_image(ctx, image);
+        fz_drop_buffer(ctx, plain);
+        fz_drop_buffer(ctx, bytes);
+    }
+}
+
+// A photo that becomes a page, whatever road it takes.
+TEST_F(Copies, OfPhotosSayNothingThatACameraHasWritten)
+{
+    const std::string png = writeFile("photo.png", rgbPicture(8, 8, { 150, 0, 0 })),
+                      photo = testFolder() + "/photo.jpg", made = out("pdf"),
+                      joined = testFolder() + "/joined.pdf";
+    ASSERT_EQ(ops->document_convert_file(png.c_str(), photo.c_str(), "", "jpg", 1, nullptr, 0), KWPW_OK);
+    std::string bytes = readFile(photo);
+    bytes.insert(2, std::string("\xff\xe1\0\x0e" "Exif\0\0secret", 16));
+    writeFile("photo.jpg", bytes);
+    ASSERT_EQ(ops->document_convert_file(photo.c_str(), made.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    open(PdfFile({ "" }, 25.4, 25.4).name);
+    ASSERT_EQ(ops->insert_page_from_file(doc, photo.c_str(), nullptr, 1), KWPW_OK);
+    ASSERT_EQ(ops->save_document_as(doc, joined.c_str()), KWPW_OK);
+    for (const std::string &file : { made, joined }) {
+        const std::string stored = readFile(file);
+        EXPECT_NE(stored.find("DCTDecode"), stored.npos) << file; // still a photo
+        EXPECT_EQ(stored.find("secret"), stored.npos) << file;
+    }
+}
+
 // The second page shows no mask, and hides the word in a field, a list, a stamp and on a layer.
 TEST_F(Copies, WithMasksHideNothingElsewhere)
 {
@@ -158,6 +247,36 @@ TEST_F(Copies, WithMasksNameNothingInTheirDrawings)
         KWPW_OK);
     for (const char *word : { "shown", "behind" })
         EXPECT_NE(readFile(out("txt")).find(word), std::string::npos) << word;
+}
+
+// The second page draws the word where nobody sees it, in the last case below an annotation: that is no reason
+// to leave it in the title.
+TEST_F(Copies, ShowNoWordThatNobodySees)
+{
+    const std::string drawn = "BT /F 9 Tf 9 100 Td (secret) Tj ET", resources = "/Resources<<" + font + ">>>>",
+                      square = "<</Type/Annot/Subtype/Square/Rect[5 95 60 115]/F 4/C[0 0 0]/IC[0 0 0]";
+    for (const std::string &unseen : { "1 g " + drawn, drawn + " 5 95 60 20 re f",
+             "q 0 0 1 1 re W n " + drawn + " Q", "BT 3 Tr" + drawn.substr(2),
+             "/Span<</ActualText(secret)>>BDC BT /F 9 Tf 9 100 Td (other) Tj ET EMC" + std::string(), drawn }) {
+        const std::string annots = unseen == drawn ? "/Annots[24 0 R]" : "";
+        open(writeFile("unseen.pdf",
+            revisedPdf(readFile(PdfFile({ "", "" }, 50, 50, "/Outlines 7 0 R").name),
+                { { 3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[23 0 R]" + resources },
+                    { 4, pdfStream("", drawn) },
+                    { 5, "<</Type/Page/Parent 2 0 R/Contents 6 0 R" + annots + resources },
+                    { 6, pdfStream("", unseen + " BT 0 g 0 Tr /F 9 Tf 9 50 Td (seen) Tj ET") },
+                    { 7, "<</First 8 0 R/Last 8 0 R/Count 1>>" },
+                    { 8, "<</Title(On secret)/Parent 7 0 R/Dest[5 0 R/Fit]>>" },
+                    { 23, square + "/KWAnnot(RectMask)>>" }, { 24, square + ">>" } })));
+        for (const char *format : { "pdf", "ofd", "txt", "html" }) {
+            const bool hasPages = !strcmp(format + 1, "df") || !strcmp(format + 1, "fd");
+            const std::string target = out(format);
+            ASSERT_EQ(ops->document_convert(doc, target.c_str(), format, 1), KWPW_OK) << unseen << format;
+            const std::string content = hasPages ? contentOf(target) : readFile(target);
+            EXPECT_EQ(content.find("secret"), content.npos) << unseen << format;
+            EXPECT_TRUE(hasPages || content.find("seen") != content.npos) << unseen << format;
+        }
+    }
 }
 
 // Names have letters beyond the first 65536, too.

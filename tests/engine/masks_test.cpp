@@ -477,16 +477,20 @@ TEST_F(Masks, CoverWholeLinesOfUnseenText)
     }
 }
 
-// A font of all Chinese letters has some that reach far.
+// A font of all Chinese letters has some that reach far. The mask may graze the second text.
 TEST_F(Masks, LeaveTheNextLineOfALargeFont)
 {
-    PackageBuilder package;
-    package.size = "0 0 50 50";
-    package.page(line(8, 5, "secret") + line(9, 16, "公开"));
-    openMasked(package.file("chinese.ofd"), KWPW_ANNOT_SCREEN_MASK);
-    const std::string target = testFolder() + "/chinese.pdf";
-    ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), "pdf", 1, "1", 0), KWPW_OK);
-    EXPECT_EQ(textOfFile(target), "公开");
+    for (const int top : { 16, 13 }) {
+        PackageBuilder package;
+        package.size = "0 0 50 50";
+        package.page(line(8, 5, "secret") + line(9, top, "公开"));
+        openMasked(package.file("chinese.ofd"), KWPW_ANNOT_SCREEN_MASK);
+        const std::string target = testFolder() + "/chinese.pdf", words = testFolder() + "/chinese.txt";
+        ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), "pdf", 1, "1", 0), KWPW_OK);
+        EXPECT_EQ(textOfFile(target), "公开") << top;
+        ASSERT_EQ(ops->document_convert_range(doc, words.c_str(), "txt", 1, "1", 0), KWPW_OK);
+        EXPECT_EQ(readFile(words), "公开\n") << top;
+    }
 }
 
 // What a masked copy says of a page whose letters have this font. `map`: of its codes, behind their range.

@@ -406,7 +406,10 @@ TEST_F(SavePdf, CopiedPagesShowTheirFieldsAndHideTheirLayers)
 TEST_F(SavePdf, AppendsChangesButLeavesNothingOfADeletedPage)
 {
     const PdfFile file({ "1 0 0 rg", "0 1 0 rg", "0 0 1 rg" }, 100, 100);
-    const std::string before = readFile(file.name);
+    // Office programs name the text there from which they made the pages.
+    std::string before = readFile(file.name);
+    before.insert(before.find("trailer<<") + 9, "/AdditionalStreams[4 0 R]");
+    std::ofstream(file.name, std::ios::binary) << before;
     kwpw_document *doc = open(file.name);
     kwpw_outline *item = nullptr;
     ASSERT_EQ(ops->outline_add(doc, "entry", &item), KWPW_OK);

@@ -32,14 +32,18 @@ TEST_F(BetweenClicks, EscapeGivesUpAToolWhereverTheKeysAre)
 TEST_F(BetweenClicks, AnotherTabEndsFullScreen)
 {
     IKWFixedChildFrame *frame = openPages();
+    const QRect place = frame->getView()->geometry();
     frame->getView()->switchFullScreenRead();
     ASSERT_TRUE(frame->getView()->isFullScreenRead());
+    QTest::qWait(50); // the tab goes on without it
     IKWFixedChildFrame *other = openPages(1, "b.pdf");
     EXPECT_TRUE(QTest::qWaitFor([=] { return !frame->getView()->isFullScreenRead(); }));
     EXPECT_TRUE(other->getView()->hasFocus());
-    window->nextTab();
-    EXPECT_TRUE(
-        QTest::qWaitFor([=] { return frame->getView()->isVisible() || other->getView()->isVisible(); }));
+    QTest::qWait(50);
+    while (window->currentChildFrame() != frame)
+        window->nextTab();
+    EXPECT_TRUE(QTest::qWaitFor([=] { return frame->getView()->isVisible(); }));
+    EXPECT_EQ(frame->getView()->geometry(), place);
 }
 
 TEST_F(BetweenClicks, ANewParagraphOutlivesEscape)

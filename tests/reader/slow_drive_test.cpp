@@ -18,6 +18,7 @@
 #include "ui/view/KWFindDialog.h"
 #include "ui/view/PageByPage.h"
 #include "ui/widgets/Attendance.h"
+#include "ui/widgets/Composed.h"
 #include "ui/widgets/KWBusyMark.h"
 
 static std::atomic_int driveTakes{ 0 }; // milliseconds
@@ -122,30 +123,41 @@ TEST_F(SlowDrive, KeepsWhatIsTypedWhileItSaves)
     frame->getDoc()->changeDocStatus(false);
 }
 
-// His input method composes only where the window says that somebody writes.
+// His input method composes only where the window says that somebody writes. What it still holds is text
+// when he saves, and when he ends.
 TEST_F(SlowDrive, KeepsWhatIsComposedWhileItSaves)
 {
+    watchComposing(); // as every program does
     for (bool isFullScreen : { false, true }) {
         IKWFixedChildFrame *frame = typing(isFullScreen);
+        const auto compose = [](const QString &holds, const QString &commits = {}) {
+            QInputMethodEvent composes(holds, {});
+            composes.setCommitString(commits);
+            QCoreApplication::sendEvent(QGuiApplication::focusObject(), &composes);
+        };
         QString composed;
+        int step = 0;
         QTimer steps;
         QObject::connect(&steps, &QTimer::timeout, frame, [&] {
-            QObject *const writer = QGuiApplication::focusObject();
             QInputMethodQueryEvent asks(Qt::ImEnabled);
-            QCoreApplication::sendEvent(writer, &asks);
+            QCoreApplication::sendEvent(QGuiApplication::focusObject(), &asks);
             ASSERT_TRUE(asks.value(Qt::ImEnabled).toBool()) << isFullScreen;
+            if (++step % 3)
+                return compose(QString("ni").left(step % 3));
             composed += QChar(0x4e00 + composed.size());
-            QInputMethodEvent commits;
-            commits.setCommitString(composed.right(1));
-            QCoreApplication::sendEvent(writer, &commits);
+            compose({}, composed.right(1));
         });
-        steps.start(50);
+        EXPECT_TRUE(
+            QTest::qWaitFor([] { return QGuiApplication::focusObject() == QApplication::focusWidget(); }));
+        compose("hao");
+        steps.start(20);
         EXPECT_TRUE(saveWhile(frame, [] {}));
         steps.stop();
         QTest::qWait(50);
+        compose("ma");
         frame->getView()->finishAnnotDrawing();
         EXPECT_GT(composed.size(), 4);
-        EXPECT_EQ(text(frame), "page 1!" + composed);
+        EXPECT_EQ(text(frame).toStdString(), "page 1!hao" + composed.toStdString() + "ma") << isFullScreen;
         frame->getDoc()->changeDocStatus(false);
         frame->closeTab();
     }

@@ -35,15 +35,32 @@ def letters(text):
     return ''.join(c for c in unicodedata.normalize('NFKC', text).lower() if c.isalnum())
 
 
+def turn_of(page):
+    while page.get('/Rotate') is None and '/Parent' in page:
+        page = page.Parent
+    return int(page.get('/Rotate', 0)) % 360
+
+
 def words_of(path):
     """(page, box from the top left, text) of each word, and the sizes of the pages."""
     words, sizes = [], []
+    with pikepdf.open(path) as pdf:
+        turns = [turn_of(page) for page in pdf.pages]
     for line in run('pdftotext', '-cropbox', '-bbox', path, '-').stdout.decode(errors='replace').split('\n'):
         if found := re.search(r'<page width="([\d.]+)" height="([\d.]+)"', line):
-            sizes.append((float(found[1]), float(found[2])))
+            size = (float(found[1]), float(found[2]))
+            sizes.append(size[::-1] if turns[len(sizes)] % 180 else size)
         if found := re.search(r'xMin="([-\d.]+)" yMin="([-\d.]+)" xMax="([-\d.]+)" yMax="([-\d.]+)">(.*)</word>', line):
-            words.append((len(sizes), tuple(float(found[i]) for i in range(1, 5)), html.unescape(found[5])))
+            words += pieces(len(sizes), tuple(float(found[i]) for i in range(1, 5)), html.unescape(found[5]))
     return [word for word in words if is_on_page(word[1], sizes[word[0] - 1])], sizes
+
+
+def pieces(page, box, text):
+    """Chinese lines have no blanks: somebody masks a name within them."""
+    size = 3 if len(text) > 3 and all(ord(letter) > 0x2e80 for letter in text) else len(text)
+    step = (box[2] - box[0]) / len(text)
+    return [(page, (box[0] + at * step, box[1], box[0] + min(at + size, len(text)) * step, box[3]), text[at:at + size])
+            for at in range(0, len(text), size)]
 
 
 def is_on_page(box, size):
@@ -59,6 +76,10 @@ def cover(source, target, places):
         for page, (left, top, right, bottom) in places:
             own = pdf.pages[page - 1]
             box = [float(side) for side in own.cropbox]
+            width, height = box[2] - box[0], box[3] - box[1]
+            for quarter in range(turn_of(own) // 90, 0, -1):  # back to how it was before it was turned
+                upright = height if quarter % 2 else width
+                left, top, right, bottom = top, upright - right, bottom, upright - left
             mask = pikepdf.Dictionary(Type=pikepdf.Name.Annot, Subtype=pikepdf.Name.Square, F=4,
                 Rect=[box[0] + left, box[3] - bottom, box[0] + right, box[3] - top], IC=[1, 1, 1], C=[1, 1, 1],
                 KWAnnot=pikepdf.String('RectMask'))
@@ -154,7 +175,7 @@ def texts_of_package(path):
                 shown += font_texts(data)
             elif name.lower().endswith('.xml'):
                 text = re.sub('<ofd:Glyphs>[^<]*', '', data.decode('utf-8', 'replace'))
-                (shown if 'Pages/' in name else found).append(html.unescape(re.sub('<[^>]*>', '', text)))
+                (shown if 'Pages/' in name else found).append(html.unescape(re.sub('<[^>]*>', ' ', text)))
                 found += [html.unescape(value) for value in re.findall('="([^"]*)"', text) if len(value) > 9]
             else:
                 found.append(data[:65536].decode('utf-8', 'replace'))
@@ -164,21 +185,22 @@ def texts_of_package(path):
 def picture(path, page, package):
     with tempfile.TemporaryDirectory() as folder:
         name = os.path.join(folder, 'page.png')
-        run(DRIVER, 'png', path, str(page), name, '72')
+        run(DRIVER, 'png', path, str(page), name, '144')
         return Image.open(name).convert('L') if os.path.exists(name) else None
 
 
 def looks_same(one, other):
-    if not one or not other or abs(one.width - other.width) > 2 or abs(one.height - other.height) > 2:
+    if not one or not other or abs(one.width - other.width) > 4 or abs(one.height - other.height) > 4:
         return False
-    size = (one.width // 8 or 1, one.height // 8 or 1)  # thin lines are paler in a picture
+    size = (one.width // 16 or 1, one.height // 16 or 1)  # thin lines are paler in a picture
     change = ImageChops.difference(one.resize(size, Image.BOX), other.resize(size, Image.BOX))
     return sum(change.histogram()[64:]) <= size[0] * size[1] // 500
 
 
 def sweep(source, folder, chance, report):
     words, sizes = words_of(source)
-    telling = [word for word in words if len(letters(word[2])) >= 5 and word[1][2] > word[1][0]]
+    telling = [word for word in words if word[1][2] > word[1][0]
+               and len(letters(word[2])) >= (5 if word[2].isascii() else 3)]
     if not telling or len(sizes) > 60:
         return
     chosen = chance.sample(telling, min(len(telling), chance.randint(0, 6)))
@@ -220,11 +242,17 @@ def check(source, masked, copy, words, chosen, kept, suffix, report):
     seen = ''.join(letters(text) for page, box, text in words if page in kept and not is_below(page, box))
     shown, others = (texts_of_pdf if suffix == 'pdf' else texts_of_package)(copy)
     texts = [letters(text) for text in shown]
+    visible = {letters(text) for page, box, text in words if page in kept and not is_below(page, box)}
+
+    def rest_of(text):
+        """Without the words that may be there: two of them, one behind the other, may spell a third."""
+        return ''.join('|' if word in visible else word for word in map(letters, text.split()))
+
     left_out = {letters(text) for page, _, text in words if page not in kept and len(letters(text)) >= 6}
     for word in {letters(text) for _, _, text in chosen} | left_out:
         # Words of the format itself are no secrets, nor is what links and bookmarks say of other pages.
-        places = texts + ([] if word in left_out or word.isascii() and word.isalpha() and len(word) < 9
-                          else [letters(text) for text in others])
+        is_usual = word in left_out or (word.isascii() and word.isalpha() and len(word) < 9)
+        places = [rest_of(text) for text in shown] + ([] if is_usual else [letters(text) for text in others])
         there = next((other for other in places if word in other), None)
         if word not in seen and there:
             at = there.index(word)

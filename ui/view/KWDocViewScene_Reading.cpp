@@ -8,6 +8,7 @@
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QJsonObject>
+#include <QLayout>
 #include <QPointer>
 #include <QScreen>
 #include <QToolTip>
@@ -183,8 +184,12 @@ void KWDocViewScene::exitFullScreenRead()
     const QPointer<QWidget> keys = keysWithin(this);
     setWindowFlags(Qt::Widget);
     showNormal();
-    if (!parentWidget()->layout())
+    if (QLayout *layout = parentWidget()->layout()) { // in a hidden tab it would stay as it is
+        layout->invalidate();
+        layout->activate();
+    } else {
         setGeometry(parentWidget()->rect());
+    }
     window()->activateWindow();
     if (isVisible())
         (keys ? keys.data() : this)->setFocus(Qt::OtherFocusReason);

@@ -75,6 +75,36 @@ static int glyphOf(fz_context *ctx, const ofd_font_res *res, fz_font *font, int 
     }
 }
 
+std::map<unsigned, int> ofd_font_characters(const ofd_font_res *res)
+{
+    std::map<unsigned, int> all;
+    const FT_Face face = faceOf(res->base);
+    const int charmap = selectCharmap(face);
+    const char *const charset = charmap == CHARMAP_GBK ? "GBK" : charmap == CHARMAP_BIG5 ? "BIG5" : nullptr;
+    const iconv_t converter = charset ? iconv_open("UCS-4LE", charset) : iconv_t(-1);
+    FT_UInt glyph = 0;
+    for (FT_ULong code = charmap ? FT_Get_First_Char(face, &glyph) : 0; glyph;
+         code = FT_Get_Next_Char(face, code, &glyph)) {
+        uint32_t character = uint32_t(code);
+        if (charset) {
+            char bytes[] = { char(code >> 8), char(code) }, *in = bytes + (code < 256),
+                 *out = reinterpret_cast<char *>(&character);
+            size_t inLeft = code < 256 ? 1 : 2, outLeft = sizeof character;
+            if (converter == iconv_t(-1)
+                || iconv(converter, &in, &inLeft, &out, &outLeft) == size_t(-1) || outLeft)
+                continue;
+        }
+        if (charmap == CHARMAP_ROMAN && code >= 128)
+            continue;
+        all[character] = int(glyph);
+        if (!charset && code >> 8 == 0xf0) // a code of its own comes first
+            all.emplace(character & 0xff, int(glyph));
+    }
+    if (converter != iconv_t(-1))
+        iconv_close(converter);
+    return all;
+}
+
 int ofd_listed_glyph(ofd_font_res *res, const fz_font *font, int number)
 {
     if (!font || number <= 0 || res->missing)

@@ -5,6 +5,7 @@
 #include "engine/fitz/font_list.h"
 #include "engine/ofd/package.h"
 
+#include <map>
 #include <unordered_set>
 
 // A font with the style that a text object asks for.
@@ -64,6 +65,8 @@ fz_font *ofd_styled_font(fz_context *ctx, ofd_document *doc, ofd_font_res *res, 
 // The glyph of a character and the font that has it; 0 for a character that shows nothing anywhere.
 int ofd_encode_character(fz_context *ctx, ofd_document *doc, ofd_font_res *res, int weight, bool italic,
     int unicode, fz_font **font);
+// All characters that the embedded font has, whatever its tables count them by, with their glyphs.
+std::map<unsigned, int> ofd_font_characters(const ofd_font_res *res);
 // The glyph that a number written in the document means; 0 when the font has no such glyph.
 int ofd_listed_glyph(ofd_font_res *res, const fz_font *font, int number);
 

@@ -224,13 +224,9 @@ void giveNewNumbers(Cut *cut)
     for (const auto &[glyph, text] : cut->shown)
         if (text.size() == 1 && cut->numbers.count(glyph))
             cut->characters[text[0]] = cut->numbers[glyph];
-    const FT_Face face = static_cast<FT_Face>(cut->font->base->ft_face);
-    FT_UInt glyph = 0; // several characters may have the same
-    const bool asked = cut->font->charmap == CHARMAP_UNICODE && !FT_Select_Charmap(face, FT_ENCODING_UNICODE);
-    for (FT_ULong character = asked ? FT_Get_First_Char(face, &glyph) : 0; glyph;
-         character = FT_Get_Next_Char(face, character, &glyph))
-        if (cut->numbers.count(int(glyph)))
-            cut->characters[unsigned(character)] = cut->numbers[int(glyph)];
+    for (const auto &[character, glyph] : ofd_font_characters(cut->font)) // several may have the same
+        if (cut->numbers.count(glyph))
+            cut->characters[character] = cut->numbers[glyph];
 }
 
 // Letters that join need the rules of their font, by which it has them.
@@ -344,9 +340,8 @@ static void cutFontsOf(
             const char *id = fz_xml_att(element, "ID");
             const char *name = kw_xml_get_text(fz_xml_find_down(element, "FontFile"));
             const ofd_font_res *font = id && name ? ofd_load_font_res(ctx, doc, nullptr, id) : nullptr;
-            if (!font || !font->embedded
-                || (font->charmap != CHARMAP_UNICODE && font->charmap != CHARMAP_NONE))
-                continue; // other tables of characters would be lost
+            if (!font || !font->embedded)
+                continue;
             if (glyphs->empty())
                 noteGlyphs(ctx, doc, glyphs);
             cuts->fonts[id].font = font;

@@ -137,7 +137,7 @@ fz_pixmap *ofd_new_picture_pixels(fz_context *ctx, fz_image *image)
     return usual;
 }
 
-// The same picture with other bytes: a JPEG, or its samples as they are.
+// The same picture with other bytes: a JPEG, or its samples as they are. Its mask stays with the old one.
 static fz_image *newWithBytes(fz_context *ctx, fz_image *image, fz_buffer *file, bool jpeg)
 {
     fz_compressed_buffer *packed = nullptr;
@@ -155,9 +155,31 @@ static fz_image *newWithBytes(fz_context *ctx, fz_image *image, fz_buffer *file,
     fz_image *const made = fz_new_image_from_compressed_buffer(ctx, image->w, image->h, image->bpc,
         image->colorspace, image->xres, image->yres, image->interpolate, image->imagemask,
         image->use_decode ? image->decode : nullptr, image->use_colorkey ? image->colorkey : nullptr, packed,
-        image->mask);
+        nullptr);
     made->invert_cmyk_jpeg = image->invert_cmyk_jpeg;
     return made;
+}
+
+static fz_image *newSeen(fz_context *ctx, fz_image *image, const kw_seen_parts &seen)
+{
+    fz_compressed_buffer *const stored = fz_compressed_image_buffer(ctx, image);
+    const int type = stored ? stored->params.type : int(FZ_IMAGE_UNKNOWN);
+    if (type == FZ_IMAGE_JPEG)
+        if (fz_buffer *const jpeg = kw_new_seen_jpeg(ctx, stored->buffer, seen))
+            return newWithBytes(ctx, image, jpeg, true);
+    if (type != FZ_IMAGE_UNKNOWN && (type < FZ_IMAGE_BMP || type == FZ_IMAGE_JBIG2)) { // no file
+        fz_buffer *const rows = kw_with(ctx, fz_open_image_decomp_stream_from_buffer(ctx, stored, nullptr),
+            fz_drop_stream, [=](fz_stream *stream) { return fz_read_all(ctx, stream, 1 << 16); });
+        kw_blank_unseen(rows->data, rows->len, image->w, image->h, seen);
+        return newWithBytes(ctx, image, rows, false);
+    }
+    return kw_with(ctx, ofd_new_picture_pixels(ctx, image), fz_drop_pixmap, [&](fz_pixmap *pixels) {
+        kw_blank_unseen(
+            pixels->samples, size_t(pixels->h) * size_t(pixels->stride), pixels->w, pixels->h, seen);
+        const char *suffix = nullptr;
+        return kw_with(ctx, ofd_pack_picture(ctx, image, pixels, false, &suffix), fz_drop_buffer,
+            [=](fz_buffer *file) { return fz_new_image_from_buffer(ctx, file); });
+    });
 }
 
 fz_image *ofd_new_seen_picture(fz_context *ctx, fz_image *image, fz_rect part)
@@ -166,24 +188,18 @@ fz_image *ofd_new_seen_picture(fz_context *ctx, fz_image *image, fz_rect part)
         seen->push_back(part);
         if (fz_is_empty_rect(part) || kw_is_seen_whole(image->w, image->h, *seen))
             return fz_keep_image(ctx, image);
-        fz_compressed_buffer *const stored = fz_compressed_image_buffer(ctx, image);
-        const int type = stored ? stored->params.type : int(FZ_IMAGE_UNKNOWN);
-        if (type == FZ_IMAGE_JPEG)
-            if (fz_buffer *const jpeg = kw_new_seen_jpeg(ctx, stored->buffer, *seen))
-                return newWithBytes(ctx, image, jpeg, true);
-        if (type != FZ_IMAGE_UNKNOWN && (type < FZ_IMAGE_BMP || type == FZ_IMAGE_JBIG2)) { // no file
-            fz_buffer *const rows = kw_with(ctx,
-                fz_open_image_decomp_stream_from_buffer(ctx, stored, nullptr), fz_drop_stream,
-                [=](fz_stream *stream) { return fz_read_all(ctx, stream, 1 << 16); });
-            kw_blank_unseen(rows->data, rows->len, image->w, image->h, *seen);
-            return newWithBytes(ctx, image, rows, false);
+        fz_image *const made = newSeen(ctx, image, *seen);
+        fz_try(ctx)
+        {
+            if (image->mask)
+                made->mask = ofd_new_seen_picture(ctx, image->mask, part);
         }
-        return kw_with(ctx, ofd_new_picture_pixels(ctx, image), fz_drop_pixmap, [=](fz_pixmap *pixels) {
-            kw_blank_unseen(
-                pixels->samples, size_t(pixels->h) * size_t(pixels->stride), pixels->w, pixels->h, *seen);
-            return kw_with(ctx, ofd_new_png(ctx, pixels), fz_drop_buffer,
-                [=](fz_buffer *file) { return fz_new_image_from_buffer(ctx, file); });
-        });
+        fz_catch(ctx)
+        {
+            fz_drop_image(ctx, made);
+            fz_rethrow(ctx);
+        }
+        return made;
     });
 }
 
@@ -208,7 +224,8 @@ fz_buffer *ofd_new_picture_file(fz_context *ctx, fz_image *image, bool lossy_pix
 {
     *suffix = storedAs(ctx, image);
     if (*suffix)
-        return kw_new_plain_photo(ctx, fz_compressed_image_buffer(ctx, image)->buffer);
+        if (fz_buffer *const plain = kw_new_plain_photo(ctx, fz_compressed_image_buffer(ctx, image)->buffer))
+            return plain;
     if (isFax(ctx, image)) {
         *suffix = "tiff";
         return newFaxFile(ctx, image, fz_compressed_image_buffer(ctx, image));
