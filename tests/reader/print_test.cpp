@@ -298,6 +298,34 @@ TEST(PrinterSheet, isOneThatThePrinterTakes)
     EXPECT_EQ(sheet(a4).printable.topLeft(), QPointF(1, 1));
 }
 
+TEST(PrinterSheet, isTheLabelOrRollThatThePageWasMadeFor)
+{
+    const QPageSize a4(QPageSize::A4), label(QSizeF(144, 90), QPageSize::Point),
+        roll(QSizeF(227, 842), QPageSize::Point);
+    PrinterFacts labels, rolls;
+    labels.papers = { { a4, {} }, { label, {} } };
+    labels.usual = label;
+    rolls.papers = { { roll, {} } };
+    rolls.usual = roll;
+    rolls.least = QSizeF(100, 30);
+    rolls.most = QSizeF(227, 9290);
+    rolls.margins = QMarginsF(11, 5, 11, 5);
+    const struct {
+        const PrinterFacts &printer;
+        PrintedPage page;
+        QSizeF sheet;
+    } cases[] = { { labels, { { 142, 85 } }, { 144, 90 } }, { labels, { { 85, 142 } }, { 144, 90 } },
+        { labels, { { 595, 842 } }, { 595, 842 } }, { labels, {}, { 595, 842 } },
+        { rolls, { { 227, 8504 }, false }, { 227, 8514 } }, { rolls, { { 205, 8200 } }, { 227, 8210 } },
+        { rolls, { { 227, 400 } }, { 227, 842 } }, { rolls, { { 595, 8504 } }, { 227, 842 } },
+        { rolls, { { 227, 20000 } }, { 227, 842 } } };
+    for (const auto &expected : cases) {
+        const QPageLayout chosen(a4, QPageLayout::Portrait, QMarginsF());
+        EXPECT_EQ(sheetOf(expected.printer, chosen, expected.page).size, expected.sheet)
+            << expected.page.size.width() << " x " << expected.page.size.height();
+    }
+}
+
 // The print server may take the connection and say nothing.
 TEST_F(Printing, aSilentPrintServerHasNoPrinters)
 {
