@@ -300,13 +300,16 @@ TEST(PrinterSheet, isOneThatThePrinterTakes)
 
 TEST(PrinterSheet, isTheLabelOrRollThatThePageWasMadeFor)
 {
-    const QPageSize a4(QPageSize::A4), label(QSizeF(144, 90), QPageSize::Point),
-        roll(QSizeF(227, 842), QPageSize::Point);
+    const auto paper = [](double width, double height) {
+        return PrinterPaper{ QPageSize(QSizeF(width, height), QPageSize::Point), {} };
+    };
     PrinterFacts labels, rolls;
-    labels.papers = { { a4, {} }, { label, {} } };
-    labels.usual = label;
-    rolls.papers = { { roll, {} } };
-    rolls.usual = roll;
+    labels.papers = { paper(595, 842), paper(142, 87), paper(144, 90), paper(300, 540) };
+    labels.usual = labels.papers[2].size;
+    PrinterFacts office = labels;
+    office.usual = office.papers[0].size;
+    rolls.papers = { paper(227, 842) };
+    rolls.usual = rolls.papers[0].size;
     rolls.least = QSizeF(100, 30);
     rolls.most = QSizeF(227, 9290);
     rolls.margins = QMarginsF(11, 5, 11, 5);
@@ -315,12 +318,13 @@ TEST(PrinterSheet, isTheLabelOrRollThatThePageWasMadeFor)
         PrintedPage page;
         QSizeF sheet;
     } cases[] = { { labels, { { 142, 85 } }, { 144, 90 } }, { labels, { { 85, 142 } }, { 144, 90 } },
-        { labels, { { 595, 842 } }, { 595, 842 } }, { labels, {}, { 595, 842 } },
+        { labels, { { 300, 540 } }, { 300, 540 } }, { labels, { { 595, 842 } }, { 595, 842 } },
+        { labels, {}, { 595, 842 } }, { office, { { 300, 540 } }, { 595, 842 } },
         { rolls, { { 227, 8504 }, false }, { 227, 8514 } }, { rolls, { { 205, 8200 } }, { 227, 8210 } },
         { rolls, { { 227, 400 } }, { 227, 842 } }, { rolls, { { 595, 8504 } }, { 227, 842 } },
         { rolls, { { 227, 20000 } }, { 227, 842 } } };
     for (const auto &expected : cases) {
-        const QPageLayout chosen(a4, QPageLayout::Portrait, QMarginsF());
+        const QPageLayout chosen(QPageSize(QPageSize::A4), QPageLayout::Portrait, QMarginsF());
         EXPECT_EQ(sheetOf(expected.printer, chosen, expected.page).size, expected.sheet)
             << expected.page.size.width() << " x " << expected.page.size.height();
     }

@@ -207,13 +207,11 @@ static bool isAlike(const QSizeF &a, const QSizeF &b) // points; as printers and
     return qAbs(a.width() - b.width()) < 6 && qAbs(a.height() - b.height()) < 6;
 }
 
-// Labels and rolls are in no list, so nobody can choose them.
 static bool isListed(const QSizeF &size)
 {
-    const auto isIt = [&size](const PaperSize &paper) {
+    return std::any_of(paperSizes().begin(), paperSizes().end(), [&size](const PaperSize &paper) {
         return isAlike(QSizeF(paper.width, paper.height) * 72 / 25.4, size);
-    };
-    return std::any_of(paperSizes().begin(), paperSizes().end(), isIt);
+    });
 }
 
 // A roll is as long as the page that was made for it.
@@ -227,26 +225,31 @@ static PrinterPaper asLongAs(const PrintedPage &page, const PrinterFacts &printe
     const double length = page.size.height() * (page.shrinks ? width / page.size.width() : 1)
         + margins.top() + margins.bottom();
     const QSizeF roll(size.width(), std::ceil(length));
-    const bool taken = roll.boundedTo(printer.most) == roll && roll.expandedTo(printer.least) == roll;
-    return taken && length > size.height() ? PrinterPaper{ QPageSize(roll, QPageSize::Point), margins } : usual;
+    if (length <= size.height() || roll.boundedTo(printer.most) != roll
+        || roll.expandedTo(printer.least) != roll)
+        return usual;
+    return { QPageSize(roll, QPageSize::Point), margins };
 }
 
 static PrinterPaper takenPaper(const PrinterFacts &printer, const QPageSize &wanted, const PrintedPage &page)
 {
+    const auto find = [&printer](const auto &is) {
+        const auto found = std::find_if(printer.papers.begin(), printer.papers.end(), is);
+        return found == printer.papers.end() ? nullptr : &*found;
+    };
     const QSizeF size = wanted.size(QPageSize::Point);
-    const PrinterPaper *usual = nullptr, *listed = nullptr;
-    for (const PrinterPaper &paper : printer.papers) {
-        if (!listed && isAlike(paper.size.size(QPageSize::Point), size))
-            listed = &paper;
-        if (paper.size.isEquivalentTo(printer.usual))
-            usual = &paper;
-    }
-    if (usual) {
-        const QSizeF label = usual->size.size(QPageSize::Point);
-        if ((isAlike(label, page.size) || isAlike(label, page.size.transposed())) && !isListed(label))
-            return *usual;
-    }
-    if (listed)
+    const auto isLabel = [&page](const PrinterPaper &paper) {
+        const QSizeF label = paper.size.size(QPageSize::Point);
+        return isAlike(label, page.size) || isAlike(label, page.size.transposed());
+    };
+    const PrinterPaper *usual
+        = find([&](const PrinterPaper &paper) { return paper.size.isEquivalentTo(printer.usual); });
+    // Nobody can choose a label, which the list of papers lacks: it is the one that the page was made for.
+    if (usual && !isListed(usual->size.size(QPageSize::Point)))
+        if (const PrinterPaper *label = isLabel(*usual) ? usual : find(isLabel))
+            return *label;
+    if (const PrinterPaper *listed = find(
+            [&](const PrinterPaper &paper) { return isAlike(paper.size.size(QPageSize::Point), size); }))
         return *listed;
     const bool any = size.boundedTo(printer.most) == size && size.expandedTo(printer.least) == size;
     return any || !usual ? PrinterPaper{ wanted, printer.margins } : asLongAs(page, printer, *usual);
