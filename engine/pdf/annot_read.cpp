@@ -172,6 +172,27 @@ bool isAlike(fz_rect a, fz_rect b)
         < 1;
 }
 
+// Some programs change what it says, and leave the date. Blanks may be lost on the way.
+bool saysTheSame(fz_context *ctx, const ofd_annot *annot, pdf_obj *dict)
+{
+    fz_buffer *text = kw_pdf_new_annot_contents(ctx, annot);
+    const char *own = fz_string_from_buffer(ctx, text),
+               *now = pdf_dict_get_text_string(ctx, dict, PDF_NAME(Contents));
+    const auto next = [](const char *at) {
+        while (*at && static_cast<unsigned char>(*at) <= ' ')
+            ++at;
+        return at;
+    };
+    for (own = next(own), now = next(now); *own && *own == *now;) {
+        own = next(own + 1);
+        now = next(now + 1);
+    }
+    const bool same = *own == *now;
+    fz_drop_buffer(ctx, text);
+    const char *creator = fz_xml_att(annot->element, "Creator");
+    return same && (!creator || !strcmp(creator, pdf_dict_get_text_string(ctx, dict, PDF_NAME(T))));
+}
+
 // Null when there are no own words, or somebody has changed the annotation since.
 ofd_annot *readOwn(fz_context *ctx, ofd_page *sheet, pdf_page *page, pdf_obj *dict)
 {
@@ -192,8 +213,9 @@ ofd_annot *readOwn(fz_context *ctx, ofd_page *sheet, pdf_page *page, pdf_obj *di
             kw_drop_xml_tree(ctx, element);
         const fz_rect place = pdf_dict_get_rect(ctx, dict, PDF_NAME(Rect));
         if (annot
-            && !isAlike(
-                fz_transform_rect(kw_pdf_annot_place(ctx, annot), kw_pdf_to_document(ctx, page)), place)) {
+            && (!isAlike(
+                    fz_transform_rect(kw_pdf_annot_place(ctx, annot), kw_pdf_to_document(ctx, page)), place)
+                || !saysTheSame(ctx, annot, dict))) {
             ofd_delete_annot(ctx, annot);
             annot = nullptr;
         }
@@ -250,6 +272,7 @@ void kw_pdf_read_annots(fz_context *ctx, ofd_page *sheet, pdf_page *page)
         if (!annot)
             continue;
         annot->twin = pdf_keep_annot(ctx, source);
+        annot->stands = ofd_annot_drawn_area(annot);
         kw_pdf_take_looks(ctx, annot);
     }
 }

@@ -104,6 +104,21 @@ bool kw_pdf_take_looks(fz_context *ctx, ofd_annot *annot)
     return changed;
 }
 
+fz_buffer *kw_pdf_new_annot_contents(fz_context *ctx, const ofd_annot *annot)
+{
+    fz_buffer *text = fz_new_buffer(ctx, 64);
+    for (ofd_xml *object = fz_xml_down(ofd_annot_appearance(annot)); object; object = fz_xml_next(object)) {
+        if (!fz_xml_is_tag(object, "TextObject"))
+            continue;
+        const char *line = kw_xml_get_text(fz_xml_find_down(object, "TextCode"));
+        fz_append_printf(ctx, text, "%s%s", text->len ? "\r" : "", line ? line : "");
+    }
+    const char *remark = kw_xml_get_text(fz_xml_find_down(annot->element, "Remark"));
+    if (!text->len && remark)
+        fz_append_string(ctx, text, remark);
+    return text;
+}
+
 int kw_pdf_place_of_annot(fz_context *ctx, pdf_page *page, pdf_annot *twin)
 {
     pdf_obj *all = pdf_dict_get(ctx, page->obj, PDF_NAME(Annots));
