@@ -143,6 +143,32 @@ TEST_F(PdfAnnots, OfAllFormsAreChangedAndDeletedInTheFile)
     }
 }
 
+// Round the text, as the standard has it, or line by line, as most programs write them.
+TEST_F(PdfAnnots, MarkTextWhoseCornersStandInAnyOrder)
+{
+    for (const std::string corners : { "20 80 80 80 20 60 80 60", "20 60 80 60 80 80 20 80",
+             "20 80 80 80 80 60 20 60" }) {
+        std::string text = readFile(PdfFile({ "1 1 1 rg" }, 100 / 72. * 25.4, 100 / 72. * 25.4).name);
+        text.replace(text.find("/Type/Page/Parent"), 10, "/Type/Page/Annots[9 0 R 10 0 R]");
+        const std::string place = "/Rect[20 60 80 80]/QuadPoints[" + corners + "]>>\nendobj\n";
+        text.insert(text.find("xref\n"),
+            "9 0 obj\n<</Type/Annot/Subtype/Highlight/C[1 1 0]" + place
+                + "10 0 obj\n<</Type/Annot/Subtype/Underline/C[1 0 0]" + place);
+        open(writeFile("marks.pdf", text));
+        kwpw_page *page = ops->load_page(doc, 1);
+        const auto at = [&](int x, int y) { return colour(page, x * 4 / 3, (100 - y) * 4 / 3); };
+        for (const int x : { 25, 50, 75 })
+            for (const int y : { 65, 70, 75 })
+                EXPECT_EQ(at(x, y), "ffff00") << corners << ": " << x << ' ' << y;
+        EXPECT_EQ(at(50, 85), "ffffff") << corners;
+        int reds = 0; // the line is at the foot of the text
+        for (int y = 58; y < 64; ++y)
+            reds += at(50, y).substr(2) == "0000";
+        EXPECT_GT(reds, 0) << corners;
+        ops->drop_page(page);
+    }
+}
+
 // The sheet on which they are edited knows less of them.
 TEST_F(PdfAnnots, OfOthersKeepAllThatTheUserLeaves)
 {
