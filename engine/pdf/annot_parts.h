@@ -42,6 +42,9 @@ bool kw_pdf_take_target(fz_context *ctx, ofd_annot *annot);
 // The annotation as the sheet had it; null when it was not made here. The caller drops it.
 ofd_xml *kw_pdf_own_words(fz_context *ctx, pdf_obj *dict);
 
+// Whether it is seen, printed and may be changed, as the document says.
+void kw_pdf_take_annot_flags(fz_context *ctx, ofd_annot *annot);
+
 // Puts what the document has on the page onto the sheet.
 void kw_pdf_read_annots(fz_context *ctx, ofd_page *sheet, pdf_page *page);
 
