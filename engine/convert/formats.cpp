@@ -8,6 +8,7 @@
 #include "engine/fitz/replace_file.h"
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/write/save.h"
+#include "engine/pdf/covered_text.h"
 #include "engine/pdf/docinfo.h"
 #include "engine/pdf/form_template.h"
 #include "engine/pdf/make_ofd.h"
@@ -190,9 +191,8 @@ void readUnseen(const kw_conversion &work, bool on)
 }
 
 // As it is copied from the window.
-void writeText(fz_context *ctx, fz_output *out, void *user)
+void writeText(fz_context *ctx, fz_output *out, const kw_conversion &work, const kw_covered_text &covered)
 {
-    const kw_conversion &work = *static_cast<const kw_conversion *>(user);
     for (size_t i = 0; i < work.pages.size(); ++i) {
         kw_step(ctx, int(i), int(work.pages.size()));
         fz_page *page = work.source.load_page(ctx, work.source.doc, work.pages[i]);
@@ -201,7 +201,7 @@ void writeText(fz_context *ctx, fz_output *out, void *user)
         readUnseen(work, true);
         fz_try(ctx)
         {
-            text = kw_page_text_out(ctx, page);
+            text = kw_page_text_out(ctx, page, kw_draws_covered(ctx, covered, work.pages[i]));
             ofd_write_text(ctx, out, text);
         }
         fz_always(ctx)
@@ -212,6 +212,22 @@ void writeText(fz_context *ctx, fz_output *out, void *user)
         }
         fz_catch(ctx) fz_rethrow(ctx);
     }
+}
+
+// Runs `write(covered)` with what masks cover on the pages.
+template <class Write> void writeBesideMasks(fz_context *ctx, const kw_conversion &work, const Write &write)
+{
+    kw_with_new<kw_covered_text>(ctx, [&](kw_covered_text *covered) {
+        kw_find_covered_text(ctx, work.source.doc, work.pages, covered);
+        write(*covered);
+    });
+}
+
+void writeText(fz_context *ctx, fz_output *out, void *user)
+{
+    const kw_conversion &work = *static_cast<const kw_conversion *>(user);
+    writeBesideMasks(
+        ctx, work, [&](const kw_covered_text &covered) { writeText(ctx, out, work, covered); });
 }
 
 // ---- for word processors ----
@@ -365,9 +381,9 @@ fz_text *newTextAsRead(fz_context *ctx, const kwpw_text *read)
 }
 
 // Null where the writer reads the page itself.
-fz_text *newTextOfPage(fz_context *ctx, fz_page *page)
+fz_text *newTextOfPage(fz_context *ctx, fz_page *page, bool as_picture)
 {
-    kwpw_text *const read = kw_page_text_out(ctx, page);
+    kwpw_text *const read = kw_page_text_out(ctx, page, as_picture);
     fz_text *text = nullptr;
     fz_var(text);
     fz_try(ctx)
@@ -381,7 +397,7 @@ fz_text *newTextOfPage(fz_context *ctx, fz_page *page)
 }
 
 // MuPDF's writer loses text that comes after a picture: all text goes first.
-void runTextFirst(fz_context *ctx, fz_page *page, const fz_text *text, fz_device *to)
+void runTextFirst(fz_context *ctx, fz_page *page, const fz_text *text, fz_device *to, bool as_picture)
 {
     const float black = 0;
     const auto writeMask = to->fill_image_mask;
@@ -401,7 +417,7 @@ void runTextFirst(fz_context *ctx, fz_page *page, const fz_text *text, fz_device
     if (text)
         fz_fill_text(ctx, to, text, fz_identity, fz_device_gray(ctx), &black, 1, fz_default_color_params);
     else
-        kw_run_page_out(ctx, page, to, fz_identity);
+        kw_run_page_out(ctx, page, to, fz_identity, true, true, as_picture);
     to->fill_image = writeKnownImage;
     to->fill_image_mask = writeMask;
     to->fill_text = nullptr;
@@ -411,11 +427,12 @@ void runTextFirst(fz_context *ctx, fz_page *page, const fz_text *text, fz_device
     to->ignore_text = nullptr;
     to->fill_path = nullptr; // borders of tables
     to->stroke_path = nullptr;
-    kw_run_page_out(ctx, page, to, fz_identity);
+    kw_run_page_out(ctx, page, to, fz_identity, true, true, as_picture);
 }
 
 // Texts with a layout: MuPDF writes them.
-fz_buffer *makeOther(fz_context *ctx, const kw_conversion &work, const char *format)
+fz_buffer *makeOther(
+    fz_context *ctx, const kw_conversion &work, const char *format, const kw_covered_text &covered)
 {
     fz_buffer *result = fz_new_buffer(ctx, 1 << 14);
     fz_document_writer *writer = nullptr;
@@ -433,15 +450,16 @@ fz_buffer *makeOther(fz_context *ctx, const kw_conversion &work, const char *for
             fz_try(ctx)
             {
                 fz_rect room = fz_bound_page(ctx, page); // what stands beside it is lost
-                text = forWords ? newTextOfPage(ctx, page) : nullptr;
+                const bool asPicture = kw_draws_covered(ctx, covered, work.pages[i]);
+                text = forWords ? newTextOfPage(ctx, page, asPicture) : nullptr;
                 if (text)
                     room = fz_union_rect(
                         room, fz_expand_rect(fz_bound_text(ctx, text, nullptr, fz_identity), 72));
                 fz_device *to = fz_begin_page(ctx, writer, room);
                 if (forWords)
-                    runTextFirst(ctx, page, text, to);
+                    runTextFirst(ctx, page, text, to, asPicture);
                 else
-                    kw_run_page_out(ctx, page, to, fz_identity);
+                    kw_run_page_out(ctx, page, to, fz_identity, true, true, asPicture);
                 fz_end_page(ctx, writer);
             }
             fz_always(ctx)
@@ -462,6 +480,14 @@ fz_buffer *makeOther(fz_context *ctx, const kw_conversion &work, const char *for
         fz_rethrow(ctx);
     }
     return result;
+}
+
+fz_buffer *makeOther(fz_context *ctx, const kw_conversion &work, const char *format)
+{
+    fz_buffer *made = nullptr;
+    writeBesideMasks(
+        ctx, work, [&](const kw_covered_text &covered) { made = makeOther(ctx, work, format, covered); });
+    return made;
 }
 
 const kw_format formats[] = {

@@ -102,8 +102,8 @@ fz_image *pack(fz_context *ctx, const fz_pixmap *pixmap, bool opacity, fz_image 
 
 static int paeth(int a, int b, int c)
 {
-    const int p = a + b - c, pa = abs(p - a), pb = abs(p - b), pc = abs(p - c);
-    return pa <= pb && pa <= pc ? a : pb <= pc ? b : c;
+    const int pa = abs(b - c), pb = abs(a - c), pc = abs(a + b - 2 * c), nearer = pb <= pc ? b : c;
+    return pa <= std::min(pb, pc) ? a : nearer;
 }
 
 // Tries each filter and keeps the one whose bytes are nearest to zero.
@@ -111,25 +111,26 @@ void kw_filter_row(const unsigned char *row, const unsigned char *above, size_t 
     unsigned char *out, unsigned char *trial)
 {
     long least = -1;
-    for (int filter = 0; filter < 5; ++filter) {
-        if (filter == 3) // hardly ever the best
-            continue;
+    const auto tryOut = [=, &least](int filter, const auto &guess) { // from what is left, above and between
         long sum = 0;
-        trial[0] = (unsigned char)filter;
-        for (size_t i = 0; i < length; ++i) {
-            const int left = i >= step ? row[i - step] : 0, up = above[i];
-            const int guess = filter == 0 ? 0
-                : filter == 1             ? left
-                : filter == 2             ? up
-                                          : paeth(left, up, i >= step ? above[i - step] : 0);
-            trial[i + 1] = (unsigned char)(row[i] - guess);
+        const auto put = [=, &sum](size_t i, int guessed) {
+            trial[i + 1] = (unsigned char)(row[i] - guessed);
             sum += abs(int(static_cast<signed char>(trial[i + 1])));
-        }
+        };
+        trial[0] = (unsigned char)filter;
+        for (size_t i = 0; i < std::min(step, length); ++i)
+            put(i, guess(0, above[i], 0));
+        for (size_t i = step; i < length; ++i)
+            put(i, guess(row[i - step], above[i], above[i - step]));
         if (least < 0 || sum < least) {
             least = sum;
             memcpy(out, trial, length + 1);
         }
-    }
+    };
+    tryOut(0, [](int, int, int) { return 0; });
+    tryOut(1, [](int left, int, int) { return left; });
+    tryOut(2, [](int, int up, int) { return up; });
+    tryOut(4, [](int left, int up, int corner) { return paeth(left, up, corner); }); // 3 is hardly ever best
 }
 
 fz_buffer *kw_new_deflated(fz_context *ctx, const unsigned char *data, size_t length)

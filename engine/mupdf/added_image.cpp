@@ -4,6 +4,7 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/fitz/packed_image.h"
+#include "engine/fitz/seen_picture.h"
 #include "engine/mupdf/color_profile.h"
 #include "engine/mupdf/redirect.h"
 
@@ -335,6 +336,7 @@ pdf_obj *addPacked(fz_context *ctx, pdf_document *pdf, fz_image *image)
             spreadColors(ctx, added);
         pack(ctx, pdf, added);
         pack(ctx, pdf, pdf_dict_get(ctx, added, PDF_NAME(SMask)));
+        kw_pdf_make_plain(ctx, pdf, added);
     }
     fz_catch(ctx)
     {
@@ -345,6 +347,25 @@ pdf_obj *addPacked(fz_context *ctx, pdf_document *pdf, fz_image *image)
 }
 
 } // namespace
+
+pdf_obj *kw_pdf_filter_of(fz_context *ctx, pdf_obj *picture)
+{
+    pdf_obj *const filter = pdf_dict_get(ctx, picture, PDF_NAME(Filter));
+    return pdf_array_len(ctx, filter) == 1 ? pdf_array_get(ctx, filter, 0) : filter;
+}
+
+void kw_pdf_make_plain(fz_context *ctx, pdf_document *pdf, pdf_obj *picture)
+{
+    pdf_obj *const filter = kw_pdf_filter_of(ctx, picture);
+    if (!pdf_name_eq(ctx, filter, PDF_NAME(DCTDecode)) && !pdf_name_eq(ctx, filter, PDF_NAME(JPXDecode)))
+        return;
+    kw_with(ctx, pdf_load_raw_stream(ctx, picture), fz_drop_buffer, [=](fz_buffer *file) {
+        kw_with(ctx, kw_new_plain_photo(ctx, file), fz_drop_buffer, [=](fz_buffer *plain) {
+            if (plain && plain != file)
+                pdf_update_stream(ctx, pdf, picture, plain, 1);
+        });
+    });
+}
 
 void kw_use_added_images(kw_added_images *images) { added_images = images; }
 

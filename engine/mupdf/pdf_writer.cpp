@@ -9,6 +9,8 @@
 
 namespace {
 
+const fz_device *real; // MuPDF's functions
+
 struct State {
     fz_buffer *out;
     void (*on_pop)();
@@ -64,6 +66,12 @@ void makeOpaque(fz_context *ctx, fz_device *device)
     now.out->len -= strlen("f\n");
 }
 
+// The device takes the area as it stands on the page for one in the units of what is drawn there.
+fz_rect areaHere(fz_device *device, fz_rect area)
+{
+    return fz_transform_rect(area, fz_invert_matrix(reinterpret_cast<Writer *>(device)->now().ctm));
+}
+
 // ---- patterns ----
 
 // The cell becomes a form, placed so that its units are those of the pattern.
@@ -79,7 +87,8 @@ int beginTile(fz_context *ctx, fz_device *device, fz_rect area, fz_rect view, fl
     }
     fz_always(ctx) fz_drop_path(ctx, path);
     fz_catch(ctx) fz_rethrow(ctx);
-    device->begin_group(ctx, device, view, nullptr, 0, 0, FZ_BLEND_NORMAL, 1);
+    makeOpaque(ctx, device);
+    real->begin_group(ctx, device, view, nullptr, 0, 0, FZ_BLEND_NORMAL, 1);
     pdf_obj *const form = writer->now().form;
     pdf_dict_put_real(ctx, form, PDF_NAME(XStep), double(x_step));
     pdf_dict_put_real(ctx, form, PDF_NAME(YStep), double(y_step));
@@ -158,7 +167,6 @@ struct Filled {
 };
 thread_local Filled filled;
 
-const fz_device *real; // MuPDF's functions
 thread_local const kw_shown_glyphs *known;
 
 bool saysFont(const fz_text_span *span, int sign, const kw_sign_letters &letters)
@@ -186,13 +194,16 @@ void state(fz_context *ctx, fz_buffer *out, size_t begin, const kw_sign_letters 
     fz_append_string(ctx, out, "EMC\n");
 }
 
-// By `draw`, which gets the text, or its parts one after the other.
+// Nobody sees them, and the device divides by their size.
+bool hasNoSize(const fz_text_span *span) { return fz_matrix_expansion(span->trm) < 1e-6f; }
+
+// By `draw`, which gets the text's parts one after the other.
 template <class Draw> void drawText(fz_context *ctx, fz_device *device, const fz_text *text, const Draw &draw)
 {
-    if (!known)
-        return draw(text);
     fz_buffer *const out = reinterpret_cast<Writer *>(device)->now().out;
     for (const fz_text_span *span = text->head; span; span = span->next) {
+        if (hasNoSize(span))
+            continue;
         int drawn = 0;
         const auto drawTo = [&](int end) {
             fz_text_span part = *span;
@@ -204,7 +215,7 @@ template <class Draw> void drawText(fz_context *ctx, fz_device *device, const fz
             if (part.len > 0)
                 draw(&piece);
         };
-        for (int next = 0; next < span->len;) {
+        for (int next = 0; known && next < span->len;) {
             const int sign = next;
             const kw_sign_letters letters = kw_letters_of_sign(span, &next);
             if (saysFont(span, sign, letters))
@@ -322,12 +333,12 @@ void kw_pdf_complete_writer(fz_device *device, const kw_shown_glyphs *letters)
     device->begin_group = [](fz_context *ctx, fz_device *own, fz_rect area, fz_colorspace *space,
                               int isolated, int knockout, int blend, float alpha) {
         makeOpaque(ctx, own);
-        real->begin_group(ctx, own, area, space, isolated, knockout, blend, alpha);
+        real->begin_group(ctx, own, areaHere(own, area), space, isolated, knockout, blend, alpha);
     };
     device->begin_mask = [](fz_context *ctx, fz_device *own, fz_rect area, int luminosity,
                              fz_colorspace *space, const float *backdrop, fz_color_params params) {
         makeOpaque(ctx, own);
-        real->begin_mask(ctx, own, area, luminosity, space, backdrop, params);
+        real->begin_mask(ctx, own, areaHere(own, area), luminosity, space, backdrop, params);
     };
     device->begin_tile = beginTile;
     device->end_tile = endTile;

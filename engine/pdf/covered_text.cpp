@@ -1,9 +1,11 @@
 #include "engine/pdf/covered_text.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/mupdf/time_limit.h"
 #include "engine/ofd/read/open.h"
 #include "engine/pdf/letters.h"
 #include "engine/pdf/masks.h"
+#include "engine/pdf/text.h"
 #include "engine/pdf/whole_page.h"
 #include "engine/records/find.h"
 #include "engine/records/right_to_left.h"
@@ -138,7 +140,7 @@ void addCovered(fz_context *ctx, fz_page *page, int number, kw_covered_text *cov
     });
 }
 
-// Whether the page says that in the file that it goes to.
+// Whether the page shows that in the file that it goes to.
 bool shows(fz_context *ctx, const kw_covered_text &covered, int number, const std::u32string &said)
 {
     if (!covered.pages.count(number))
@@ -153,7 +155,10 @@ bool shows(fz_context *ctx, const kw_covered_text &covered, int number, const st
                 kw_with(ctx, covered.paper ? kw_new_masks(ctx, page, true) : nullptr,
                     dropMasks, [=](const std::vector<fz_rect> *masks) {
                         readLetters(
-                            ctx, [=](fz_device *device) { kw_run_page_out(ctx, page, device, fz_identity); },
+                            ctx,
+                            [=](fz_device *device) {
+                                kw_run_page_out(ctx, page, device, fz_identity, true, true, !masks);
+                            },
                             [=](const kw_letter &letter) {
                                 if (!masks || !ofd_is_covered(*masks, middleOf(letter)))
                                     kw_add_letters(letters, letter.code);
@@ -322,4 +327,30 @@ bool kw_tells_covered(fz_context *ctx, const kw_covered_text &covered, kw_text_p
 {
     return kw_with(ctx, fz_strdup(ctx, text), fz_free,
         [&](char *copy) { return kw_hide_covered(ctx, covered, pages, copy); });
+}
+
+bool kw_draws_covered(fz_context *ctx, const kw_covered_text &covered, int number)
+{
+    if (covered.masked.empty() || covered.masked.count(number))
+        return false;
+    return kw_with_new<std::string>(ctx, [&](std::string *text) {
+        const auto add = [=](const kw_letters *letters) {
+            for (const kw_letter_line &line : letters->lines) {
+                for (size_t at = line.first; at < line.end; ++at) {
+                    char bytes[FZ_UTFMAX];
+                    text->append(bytes, size_t(fz_runetochar(bytes, letters->all[at].code)));
+                }
+                *text += ' ';
+            }
+        };
+        readPage(ctx, covered.source, number, [=](fz_page *page) {
+            fz_cookie cookie = {};
+            kw_run_in_time(ctx, &cookie, kw_longest_page, [&] {
+                kw_with(
+                    ctx, kw_new_letters(ctx, page, &cookie, nullptr, true),
+                    [](fz_context *, kw_letters *letters) { delete letters; }, add);
+            });
+        });
+        return kw_tells_covered(ctx, covered, { number, number }, text->c_str());
+    });
 }

@@ -29,5 +29,8 @@ const kw_text_pages kw_whole_document = { 1, INT_MAX }, kw_for_programs = { 0, 0
 bool kw_hide_covered(fz_context *ctx, const kw_covered_text &covered, kw_text_pages pages, char *text);
 // The same without changing it, for what is of no use with stars.
 bool kw_tells_covered(fz_context *ctx, const kw_covered_text &covered, kw_text_pages pages, const char *text);
+// Whether the page (from 1), which has no masks, draws such words where nobody sees them: white, or below a
+// bar. Then it becomes a picture, too, with the annotations that may cover them.
+bool kw_draws_covered(fz_context *ctx, const kw_covered_text &covered, int page);
 
 #endif

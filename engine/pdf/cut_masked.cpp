@@ -23,11 +23,12 @@ namespace {
 
 using Masks = std::vector<fz_rect>;
 
-fz_display_list *recordPicture(fz_context *ctx, pdf_page *page)
+fz_display_list *recordPicture(fz_context *ctx, pdf_page *page, bool annots)
 {
     kw_pdf_fill_fields(ctx, &page->super);
-    return kw_record(ctx, pdf_bound_page(ctx, page),
-        [&](fz_device *device) { kw_run_page_out(ctx, &page->super, device, fz_identity, true, false); });
+    return kw_record(ctx, pdf_bound_page(ctx, page), [&](fz_device *device) {
+        kw_run_page_out(ctx, &page->super, device, fz_identity, true, annots, true);
+    });
 }
 
 // It is drawn in a document of its own: its fonts, cut down to what it shows, must not be taken for those of
@@ -88,9 +89,13 @@ void removeLinks(fz_context *ctx, pdf_page *page, const Masks *masks)
     }
 }
 
-// Those stay that are seen beside the masks, but not the files that they have.
+// Those stay that are seen beside the masks, but not the files that they have. Without masks the others are
+// part of the picture.
 bool stays(fz_context *ctx, const Masks &masks, pdf_annot *annot)
 {
+    const int kind = pdf_annot_type(ctx, annot);
+    if (masks.empty() && kind != PDF_ANNOT_TEXT && kind != PDF_ANNOT_POPUP)
+        return kw_pdf_is_paper_mask(ctx, annot);
     const int flags = pdf_annot_flags(ctx, annot);
     return kw_pdf_is_paper_mask(ctx, annot)
         || (kw_is_beside_masks(masks, pdf_bound_annot(ctx, annot))
@@ -124,7 +129,7 @@ void removeAnnots(fz_context *ctx, pdf_page *page, const Masks *masks)
 
 void cutMasked(fz_context *ctx, pdf_page *page, const Masks *masks)
 {
-    fz_display_list *list = recordPicture(ctx, page);
+    fz_display_list *list = recordPicture(ctx, page, masks->empty());
     fz_try(ctx)
     {
         removeAnnots(ctx, page, masks);
@@ -243,9 +248,10 @@ void kw_pdf_show_form(fz_context *ctx, pdf_document *pdf, int at, pdf_obj *form)
         });
 }
 
-bool kw_pdf_cut_masked(fz_context *ctx, pdf_document *pdf, int at)
+bool kw_pdf_cut_masked(fz_context *ctx, pdf_document *pdf, int at, bool tells)
 {
-    if (pdf_array_len(ctx, pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, at), PDF_NAME(Annots))) == 0)
+    if (!tells
+        && pdf_array_len(ctx, pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, at), PDF_NAME(Annots))) == 0)
         return false;
     fz_page *page = fz_load_page(ctx, &pdf->super, at);
     const Masks *masks = nullptr;
@@ -255,7 +261,7 @@ bool kw_pdf_cut_masked(fz_context *ctx, pdf_document *pdf, int at)
     fz_try(ctx)
     {
         masks = kw_new_masks(ctx, page);
-        any = !masks->empty();
+        any = tells || !masks->empty();
         if (any)
             cutMasked(ctx, pdf_page_from_fz_page(ctx, page), masks);
     }

@@ -9,8 +9,9 @@
 
 // The page (from 0) looks as before, but is a picture as kw_run_page_out has it: nobody can name all the ways
 // in which drawings, fonts and hidden layers tell of what they draw. Links, fields and annotations beside the
-// masks stay. A page without masks stays as it is; then the answer is false. Raises.
-bool kw_pdf_cut_masked(fz_context *ctx, pdf_document *pdf, int at);
+// masks stay. A page without masks stays as it is, unless it `tells` what others cover; then the answer is
+// false. Raises.
+bool kw_pdf_cut_masked(fz_context *ctx, pdf_document *pdf, int at, bool tells);
 // From now on the page (from 0) shows the form, and nothing else below its annotations. The form has the size
 // of the page as it is shown, from 0, 0 upwards.
 void kw_pdf_show_form(fz_context *ctx, pdf_document *pdf, int at, pdf_obj *form);

@@ -13,6 +13,8 @@
 #include "engine/pdf/sheets.h"
 #include "engine/pdf/whole_page.h"
 
+#include <cstdlib>
+
 namespace {
 
 // All drawings share their fonts.
@@ -75,6 +77,24 @@ void becomePage(fz_context *ctx, pdf_document *pdf, pdf_obj *form, pdf_obj *page
         [&](fz_buffer *content) { pdf_update_stream(ctx, pdf, form, content, 0); });
     kw_pdf_make_form(ctx, form, pdf_dict_get(ctx, page, PDF_NAME(Resources)),
         pdf_dict_get_rect(ctx, page, PDF_NAME(MediaBox)));
+}
+
+// Also where nothing is said: pale ground keeps its colour. Pixels may lie a little beside those before.
+bool hasSameGround(const fz_pixmap *before, const fz_pixmap *after)
+{
+    const int side = 16, difference = 24; // of a place, and of its colour
+    const auto sumUp = [=](const fz_pixmap *pixels, int x, int y, int part) {
+        int sum = 0;
+        for (int i = 0; i < side * side; ++i)
+            sum += pixels->samples[(y + i / side) * pixels->stride + (x + i % side) * pixels->n + part];
+        return sum;
+    };
+    for (int y = 0; y + side <= before->h; y += side)
+        for (int x = 0; x + side <= before->w; x += side)
+            for (int part = 0; part < 3; ++part)
+                if (std::abs(sumUp(before, x, y, part) - sumUp(after, x, y, part)) > difference * side * side)
+                    return false;
+    return true;
 }
 
 } // namespace
@@ -140,7 +160,8 @@ bool kw_pdf_looks_the_same(
     };
     return show(one, as_picture, [&](const fz_pixmap *before, fz_matrix) {
         return show(other, false, [&](const fz_pixmap *after, fz_matrix) {
-            return before->w == after->w && before->h == after->h && kw_says_the_same(before, after);
+            return before->w == after->w && before->h == after->h && kw_says_the_same(before, after)
+                && hasSameGround(before, after);
         });
     });
 }

@@ -17,6 +17,7 @@
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/annots.h"
 #include "engine/pdf/copy_outline.h"
+#include "engine/pdf/covered_text.h"
 #include "engine/pdf/cut_fonts.h"
 #include "engine/pdf/cut_masked.h"
 #include "engine/pdf/fields.h"
@@ -121,15 +122,14 @@ bool isPartOfPage(const ofd_annot *annot, int making)
 
 // Of all annotations those that belong to the page. One with masks becomes a picture, with what they cover in
 // part.
-fz_display_list *recordPage(fz_context *ctx, fz_page *page, int making)
+fz_display_list *recordPage(fz_context *ctx, fz_page *page, int making, bool masked)
 {
     kw_pdf_fill_fields(ctx, page);
     ofd_page *const ofd = ofd_page_from_fz_page(page);
-    const bool masked = kw_is_masked(ctx, page);
     fz_cookie cookie = {};
     fz_display_list *list = record(ctx, page, fz_bound_page(ctx, page), [&](fz_device *device) {
         if (!ofd || masked)
-            kw_run_page_out(ctx, page, device, fz_identity, true, !ofd);
+            kw_run_page_out(ctx, page, device, fz_identity, true, !ofd, masked);
         if (!ofd)
             return;
         const std::vector<fz_rect> *masks = kw_new_masks(ctx, page);
@@ -242,14 +242,16 @@ void drawPage(fz_context *ctx, kw_pdf_maker *maker, fz_page *page, kw_pdf_field_
     fz_var(added);
     fz_try(ctx)
     {
+        const bool masked = kw_is_masked(ctx, page)
+            || kw_draws_covered(ctx, maker->covered, kw_page_number(page));
         // Nobody fills in what he does not see, as below a mask, or what somebody has put a seal to.
         maker->form = package && package->doc->signatures.empty() && !ofd_is_body_hidden(package)
-                && !kw_is_masked(ctx, page)
+                && !masked
             ? kw_open_page_form(ctx, package)
             : nullptr;
         if (maker->form)
             package->stand_in = maker->form->rest;
-        list = recordPage(ctx, page, maker->making);
+        list = recordPage(ctx, page, maker->making, masked);
         added = kw_pdf_add_drawn_page(ctx, maker, fz_bound_page(ctx, page), list, kw_page_number(page));
         kw_pdf_share_images(ctx, maker->pdf, pdf_dict_get(ctx, added, PDF_NAME(Resources)));
         pdf_insert_page(ctx, maker->pdf, -1, added);
@@ -342,6 +344,7 @@ void drawPages(
     kw_pdf_field_copies fields = { maker->pdf, nullptr };
     fz_try(ctx)
     {
+        kw_find_covered_text(ctx, source, pages, &maker->covered);
         for (int number : pages) {
             kw_step(ctx, int(maker->links.size()), int(pages.size()));
             fz_page *page = fz_load_page(ctx, source, number - 1);
@@ -359,7 +362,6 @@ void drawPages(
         const bool whole = different >= fz_count_pages(ctx, source) && !kw_any_masked(ctx, source, pages);
         maker->partial |= !whole;
         kw_pdf_cut_edges(ctx, maker->pdf, firstPage - 1, int(pages.size()), whole);
-        kw_find_covered_text(ctx, source, pages, &maker->covered);
         kw_pdf_forget_covered(
             ctx, maker->pdf, firstPage - 1, pages, maker->covered, pdf_xref_len(ctx, maker->pdf));
     }

@@ -16,6 +16,8 @@
 #include "engine/pdf/links.h"
 #include "engine/pdf/whole_page.h"
 #include "engine/records/right_to_left.h"
+#include "engine/mupdf/actual_text.h"
+#include "engine/mupdf/recording.h"
 #include "engine/mupdf/time_limit.h"
 
 #include <algorithm>
@@ -652,20 +654,37 @@ void kw_run_as_picture(fz_context *ctx, fz_display_list *list, fz_device *device
         ctx, [=](std::vector<fz_rect> *none) { runPicture(ctx, list, device, fz_identity, none); });
 }
 
-void kw_run_page_out(
-    fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields, bool annots)
+fz_display_list *kw_letters_beside_masks(fz_context *ctx, fz_page *page, fz_display_list *list)
 {
-    fz_display_list *list = kw_record_whole_page(ctx, page, fields, annots);
-    std::vector<fz_rect> *masks = nullptr;
+    return kw_with_new<std::vector<fz_rect>>(ctx, [=](std::vector<fz_rect> *masks) {
+        for (const bool paper : { false, true })
+            kw_with(
+                ctx, kw_new_masks(ctx, page, paper), [](fz_context *, std::vector<fz_rect> *one) { delete one; },
+                [=](const std::vector<fz_rect> *one) { masks->insert(masks->end(), one->begin(), one->end()); });
+        return kw_record(ctx, fz_bound_display_list(ctx, list), [=](fz_device *device) {
+            device->fill_image = nullptr;
+            runPicture(ctx, list, device, fz_identity, masks);
+        });
+    });
+}
+
+void kw_run_page_out(fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields,
+    bool annots, bool as_picture)
+{
+    std::vector<fz_rect> *const masks = kw_new_masks(ctx, page);
+    fz_display_list *list = nullptr;
     fz_cookie cookie = {};
-    fz_var(masks);
+    const bool before = kw_leave_out_actual_text(true);
+    fz_var(list);
     fz_try(ctx)
     {
-        masks = kw_new_masks(ctx, page);
+        // What a drawing states of its signs proves nothing of what they show.
+        kw_leave_out_actual_text(before || (as_picture && masks->empty()));
+        list = kw_record_whole_page(ctx, page, fields, annots);
         kw_run_in_time(
             ctx, &cookie, kw_longest_writing,
             [&] {
-                if (masks->empty()) {
+                if (masks->empty() && !as_picture) {
                     // What was cropped away does not show.
                     fz_run_display_list(ctx, list, device, ctm,
                         fz_transform_rect(fz_bound_display_list(ctx, list), ctm), &cookie);
@@ -678,6 +697,7 @@ void kw_run_page_out(
     }
     fz_always(ctx)
     {
+        kw_leave_out_actual_text(before);
         delete masks;
         fz_drop_display_list(ctx, list);
     }

@@ -55,12 +55,14 @@ ofd_action *kw_links_beside_masks(fz_context *ctx, fz_document *doc, fz_page *pa
 // Runs a page that is to become part of another file; one that cannot be read raises. One with masks becomes
 // a picture of what the screen shows, over those letters that it shows beside the masks; a device that takes
 // no pictures gets these alone. `fields`, `annots`: with the form fields and the annotations beside the
-// masks.
-void kw_run_page_out(
-    fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields = true, bool annots = true);
+// masks. `as_picture`: without masks, too.
+void kw_run_page_out(fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields = true,
+    bool annots = true, bool as_picture = false);
 
 // As a picture, over the letters that it shows.
 void kw_run_as_picture(fz_context *ctx, fz_display_list *list, fz_device *device);
+// Those letters alone, without what masks of the page cover on the screen or on paper.
+fz_display_list *kw_letters_beside_masks(fz_context *ctx, fz_page *page, fz_display_list *list);
 
 // A mask for paper hides nothing on the screen: it goes with the page, from that of a package to the one in a
 // PDF document that was drawn from it.

@@ -4,6 +4,7 @@
 #include "engine/fitz/fine_device.h"
 #include "engine/fitz/seen_picture.h"
 #include "engine/fitz/take_text.h"
+#include "engine/mupdf/added_image.h"
 #include "engine/ofd/write/picture_file.h"
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/asked_resources.h"
@@ -46,7 +47,11 @@ const float parts = 8; // of a point
 
 std::pair<int, int> placeOf(fz_point at)
 {
-    return { int(std::floor(at.x * parts)), int(std::floor(at.y * parts)) };
+    const float farthest = 1e9f; // also of what is no number
+    const auto whole = [=](float value) {
+        return int(std::fmax(-farthest, std::fmin(farthest, std::floor(value * parts))));
+    };
+    return { whole(at.x), whole(at.y) };
 }
 
 EdgeDevice *self(fz_device *device) { return reinterpret_cast<EdgeDevice *>(device); }
@@ -100,26 +105,6 @@ void look(fz_context *ctx, fz_page *page, Edges *edges)
 
 // ---- pictures ----
 
-pdf_obj *filterOf(fz_context *ctx, pdf_obj *picture)
-{
-    pdf_obj *const filter = pdf_dict_get(ctx, picture, PDF_NAME(Filter));
-    return pdf_array_len(ctx, filter) == 1 ? pdf_array_get(ctx, filter, 0) : filter;
-}
-
-// Without what a camera has written into it.
-void makePlain(fz_context *ctx, pdf_document *pdf, pdf_obj *picture)
-{
-    pdf_obj *const filter = filterOf(ctx, picture);
-    if (!pdf_name_eq(ctx, filter, PDF_NAME(DCTDecode)) && !pdf_name_eq(ctx, filter, PDF_NAME(JPXDecode)))
-        return;
-    kw_with(ctx, pdf_load_raw_stream(ctx, picture), fz_drop_buffer, [=](fz_buffer *file) {
-        kw_with(ctx, kw_new_plain_photo(ctx, file), fz_drop_buffer, [=](fz_buffer *plain) {
-            if (plain && plain != file)
-                pdf_update_stream(ctx, pdf, picture, plain, 1);
-        });
-    });
-}
-
 void addParts(fz_context *ctx, pdf_document *pdf, pdf_obj *page, bool whole, Edges *edges)
 {
     edges->walk = {};
@@ -134,7 +119,7 @@ void addParts(fz_context *ctx, pdf_document *pdf, pdf_obj *page, bool whole, Edg
                 edges->pictures[pdf_to_num(ctx, part.object)].push_back(use.seen);
         fz_drop_image(ctx, picture);
         if (!whole)
-            makePlain(ctx, pdf, part.object);
+            kw_pdf_make_plain(ctx, pdf, part.object);
         return false;
     });
 }
@@ -173,9 +158,9 @@ void blankPicture(fz_context *ctx, pdf_document *pdf, pdf_obj *picture, const kw
     for (pdf_obj *shape : { PDF_NAME(SMask), PDF_NAME(Mask) })
         if (pdf_is_stream(ctx, pdf_dict_get(ctx, picture, shape)))
             blankPicture(ctx, pdf, pdf_dict_get(ctx, picture, shape), seen);
-    if (pdf_name_eq(ctx, filterOf(ctx, picture), PDF_NAME(JPXDecode)))
+    if (pdf_name_eq(ctx, kw_pdf_filter_of(ctx, picture), PDF_NAME(JPXDecode)))
         return blankJpeg2000(ctx, pdf, picture, seen);
-    const bool jpeg = pdf_name_eq(ctx, filterOf(ctx, picture), PDF_NAME(DCTDecode));
+    const bool jpeg = pdf_name_eq(ctx, kw_pdf_filter_of(ctx, picture), PDF_NAME(DCTDecode));
     kw_with(ctx, jpeg ? pdf_load_raw_stream(ctx, picture) : pdf_load_stream(ctx, picture), fz_drop_buffer,
         [&](fz_buffer *bytes) {
             if (!jpeg) {
@@ -357,7 +342,12 @@ void cutEdges(fz_context *ctx, pdf_document *pdf, int first, int count, bool who
 
 bool kw_pdf_may_reach_far(fz_context *ctx, pdf_obj *page)
 {
-    return pdf_dict_get_inheritable(ctx, page, PDF_NAME(CropBox))
+    pdf_obj *const crop = pdf_dict_get_inheritable(ctx, page, PDF_NAME(CropBox));
+    const fz_rect sheet = pdf_to_rect(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(MediaBox)));
+    // Many programs state the whole sheet as what shows of it.
+    const bool isCropped
+        = crop && (fz_is_empty_rect(sheet) || !fz_contains_rect(pdf_to_rect(ctx, crop), sheet));
+    return isCropped
         || pdf_dict_get(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(Resources)), PDF_NAME(XObject));
 }
 

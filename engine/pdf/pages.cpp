@@ -509,19 +509,19 @@ void importPage(fz_context *ctx, kw_pdf_field_copies *fields, int to, pdf_docume
     pdf_graft_mapped_page(ctx, map, to, source, from);
     makeRoom(pdf, to);
     copyLayers(ctx, pdf, map, source);
-    pdf_obj *page = pdf_lookup_page_obj(ctx, source, from),
-            *annots = pdf_dict_get(ctx, page, PDF_NAME(Annots));
+    pdf_obj *page = pdf_lookup_page_obj(ctx, source, from);
     if (pdf_obj *group = pdf_dict_get(ctx, page, PDF_NAME(Group))) // in which its colours are mixed
         pdf_dict_put_drop(ctx, pdf_lookup_page_obj(ctx, pdf, to), PDF_NAME(Group),
             pdf_graft_mapped_object(ctx, map, group));
-    if (!annots)
+    if (!pdf_dict_get(ctx, page, PDF_NAME(Annots)))
         return;
     // With marks on seals: only their pictures come along.
     fz_page *shown = kw_pdf_load_filled_page(ctx, &source->super, from);
     fz_try(ctx)
     {
-        copyAnnotations(ctx, pdf, map, pdf_lookup_page_obj(ctx, pdf, to), annots,
-            pdf_page_from_fz_page(ctx, shown), fields);
+        // The list as the file has it: what it was before, MuPDF has taken for looks that it makes up.
+        copyAnnotations(ctx, pdf, map, pdf_lookup_page_obj(ctx, pdf, to),
+            pdf_dict_get(ctx, page, PDF_NAME(Annots)), pdf_page_from_fz_page(ctx, shown), fields);
     }
     fz_always(ctx) fz_drop_page(ctx, shown);
     fz_catch(ctx) fz_rethrow(ctx);
@@ -755,14 +755,14 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
                         ctx, pdf, rest, { pdf_lookup_page_obj(ctx, pdf, to + int(i)), KIND_PAGE });
             });
         }
+        kw_find_covered_text(ctx, &source->super, pages, said);
         for (size_t i = 0; i < pages.size(); ++i)
-            if (kw_pdf_cut_masked(ctx, pdf, to + int(i))) {
+            if (kw_pdf_cut_masked(ctx, pdf, to + int(i), kw_draws_covered(ctx, *said, pages[i]))) {
                 kw_step(ctx, int(i), int(pages.size()));
                 if (added)
                     added(ctx, user);
             }
         kw_pdf_cut_edges(ctx, pdf, to, int(pages.size()), whole);
-        kw_find_covered_text(ctx, &source->super, pages, said);
         kw_pdf_forget_covered(ctx, pdf, to, pages, *said, objects);
         kw_pdf_labels_imported(ctx, pdf, to, source, pages, *said);
         if (!whole)

@@ -182,19 +182,19 @@ void forbid(fz_context *ctx, int permissions, pdf_write_options *options)
     options->permissions = permissions;
 }
 
-// MuPDF writes no other entries of the trailer, but the objects that they name: the text from which an office
-// program has made all pages, the deleted ones, too.
+// MuPDF writes no other entries of the trailer, but the objects that they name: the text from which an
+// office program has made all pages, the deleted ones, too.
 void forgetOthersInTrailer(fz_context *ctx, pdf_document *pdf)
 {
-    pdf_obj *const written[] = { PDF_NAME(Root), PDF_NAME(Info), PDF_NAME(ID), PDF_NAME(Encrypt) },
-                   *const trailer = pdf_trailer(ctx, pdf);
+    pdf_obj *const own[] = { PDF_NAME(Root), PDF_NAME(Info), PDF_NAME(ID), PDF_NAME(Encrypt), PDF_NAME(W),
+        PDF_NAME(Index), PDF_NAME(DecodeParms) };
+    pdf_obj *const trailer = pdf_trailer(ctx, pdf);
     for (int i = pdf_dict_len(ctx, trailer) - 1; i >= 0; --i) {
         pdf_obj *const key = pdf_dict_get_key(ctx, trailer, i),
                        *const value = pdf_dict_get_val(ctx, trailer, i);
-        const bool names = pdf_is_indirect(ctx, value) || pdf_is_array(ctx, value) || pdf_is_dict(ctx, value);
-        if (names && std::none_of(std::begin(written), std::end(written), [=](pdf_obj *other) {
-                return pdf_name_eq(ctx, key, other);
-            }))
+        const bool isOwn = std::any_of(std::begin(own), std::end(own),
+            [=](pdf_obj *other) { return pdf_name_eq(ctx, key, other); });
+        if (!isOwn && (pdf_is_array(ctx, value) || pdf_is_dict(ctx, value)))
             pdf_dict_del(ctx, trailer, key);
     }
 }

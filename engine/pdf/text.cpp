@@ -53,12 +53,12 @@ kw_letters *kw_new_letters(fz_context *ctx, fz_page *page, fz_cookie *cookie, pd
 
 namespace {
 
-// Of a page with masks: those that any other copy of it has, too.
-kw_letters *newLettersBesideMasks(fz_context *ctx, fz_page *page, bool annots)
+// Of a page that becomes a picture elsewhere: those that it has there.
+kw_letters *newLettersOfPicture(fz_context *ctx, fz_page *page, bool annots)
 {
     auto *const letters = new kw_letters;
     fz_try(ctx) kw_with(ctx, kw_new_letter_device(ctx, letters), fz_drop_device, [=](fz_device *device) {
-        kw_run_page_out(ctx, page, device, fz_identity, false, annots);
+        kw_run_page_out(ctx, page, device, fz_identity, false, annots, true);
         fz_close_device(ctx, device);
     });
     fz_catch(ctx)
@@ -211,7 +211,7 @@ struct PageText {
     fz_context *ctx;
     const std::vector<fz_rect> &masks;
     Strikes *strikes;
-    bool out;
+    bool out, asPicture;
     fz_rect bounds;   // of the page
     fz_matrix matrix; // of the record, which only moves and enlarges
     kwpw_text *text;
@@ -219,8 +219,10 @@ struct PageText {
 
     // `place`: of the field or the annotation, which shows nothing beside it; `comb`: one that has a cell for
     // each letter; `shown`: no mask covers any of them.
-    void add(const kw_letters *letters, fz_rect place = fz_empty_rect, bool comb = false, bool shown = false);
-    void addLine(const kw_letters *letters, const kw_letter_line &line, fz_rect place, bool comb, bool shown);
+    void add(
+        const kw_letters *letters, fz_rect place = fz_empty_rect, bool comb = false, bool shown = false);
+    void addLine(
+        const kw_letters *letters, const kw_letter_line &line, fz_rect place, bool comb, bool shown);
     void addLetter(int code, fz_rect place, fz_point origin)
     {
         ofd_add_text_char(text, code, id,
@@ -318,10 +320,9 @@ void PageText::addAnnots(
 void PageText::addPage(fz_page *page, fz_cookie *cookie)
 {
     pdf_page *const pdf = pdf_page_from_fz_page(ctx, page);
-    const bool besideMasks = out && !masks.empty();
-    const kw_letters *letters = besideMasks ? newLettersBesideMasks(ctx, page, !pdf)
-                                            : kw_new_letters(ctx, page, cookie, nullptr, out && !pdf);
-    add(letters, fz_empty_rect, false, besideMasks);
+    const kw_letters *letters = asPicture ? newLettersOfPicture(ctx, page, !pdf || masks.empty())
+                                          : kw_new_letters(ctx, page, cookie, nullptr, out && !pdf);
+    add(letters, fz_empty_rect, false, asPicture);
     delete letters;
     pdf_annot *const field = pdf ? pdf_first_widget(ctx, pdf) : nullptr,
                      *const annot = pdf && out ? pdf_first_annot(ctx, pdf) : nullptr;
@@ -331,13 +332,14 @@ void PageText::addPage(fz_page *page, fz_cookie *cookie)
     addAnnots(page, cookie, pdf_next_annot, annot);
 }
 
-kwpw_text *newText(fz_context *ctx, fz_page *page, bool out)
+kwpw_text *newText(fz_context *ctx, fz_page *page, bool out, bool as_picture)
 {
     const fz_rect bounds = fz_bound_page(ctx, page);
     const fz_matrix matrix = fz_pre_translate(fz_scale(25.4f / 72, 25.4f / 72), -bounds.x0, -bounds.y0);
     const std::vector<fz_rect> *masks = kw_new_masks(ctx, page);
     Strikes *strikes = new Strikes;
-    PageText result = { ctx, *masks, strikes, out, bounds, matrix, new kwpw_text, -1 };
+    PageText result = { ctx, *masks, strikes, out, out && (as_picture || !masks->empty()), bounds, matrix,
+        new kwpw_text, -1 };
     fz_cookie cookie = {};
     fz_try(ctx) kw_run_in_time(ctx, &cookie, kw_longest_page, [&] { result.addPage(page, &cookie); });
     fz_always(ctx)
@@ -356,6 +358,9 @@ kwpw_text *newText(fz_context *ctx, fz_page *page, bool out)
 
 } // namespace
 
-kwpw_text *kw_pdf_page_load_text(fz_context *ctx, fz_page *page) { return newText(ctx, page, false); }
+kwpw_text *kw_pdf_page_load_text(fz_context *ctx, fz_page *page) { return newText(ctx, page, false, false); }
 
-kwpw_text *kw_page_text_out(fz_context *ctx, fz_page *page) { return newText(ctx, page, true); }
+kwpw_text *kw_page_text_out(fz_context *ctx, fz_page *page, bool as_picture)
+{
+    return newText(ctx, page, true, as_picture);
+}

@@ -9,7 +9,7 @@
 // raises.
 kwpw_text *kw_pdf_page_load_text(fz_context *ctx, fz_page *page);
 // Of any page, what a file of its text gets: the annotations, too, and nothing that a mask touches.
-kwpw_text *kw_page_text_out(fz_context *ctx, fz_page *page);
+kwpw_text *kw_page_text_out(fz_context *ctx, fz_page *page, bool as_picture = false);
 
 // What the page itself says, or one of its fields and annotations, masks or not; `annots`: the page with all
 // of these. A page that cannot be read raises: it must not pass for one without text. The cookie is that of

@@ -154,6 +154,27 @@ TEST_F(Copies, SayNothingThatACameraHasWritten)
     }
 }
 
+// A photo that becomes a page, whatever road it takes.
+TEST_F(Copies, OfPhotosSayNothingThatACameraHasWritten)
+{
+    const std::string png = writeFile("photo.png", rgbPicture(8, 8, { 150, 0, 0 })),
+                      photo = testFolder() + "/photo.jpg", made = out("pdf"),
+                      joined = testFolder() + "/joined.pdf";
+    ASSERT_EQ(ops->document_convert_file(png.c_str(), photo.c_str(), "", "jpg", 1, nullptr, 0), KWPW_OK);
+    std::string bytes = readFile(photo);
+    bytes.insert(2, std::string("\xff\xe1\0\x0e" "Exif\0\0secret", 16));
+    writeFile("photo.jpg", bytes);
+    ASSERT_EQ(ops->document_convert_file(photo.c_str(), made.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    open(PdfFile({ "" }, 25.4, 25.4).name);
+    ASSERT_EQ(ops->insert_page_from_file(doc, photo.c_str(), nullptr, 1), KWPW_OK);
+    ASSERT_EQ(ops->save_document_as(doc, joined.c_str()), KWPW_OK);
+    for (const std::string &file : { made, joined }) {
+        const std::string stored = readFile(file);
+        EXPECT_NE(stored.find("DCTDecode"), stored.npos) << file; // still a photo
+        EXPECT_EQ(stored.find("secret"), stored.npos) << file;
+    }
+}
+
 // The second page shows no mask, and hides the word in a field, a list, a stamp and on a layer.
 TEST_F(Copies, WithMasksHideNothingElsewhere)
 {
@@ -226,6 +247,36 @@ TEST_F(Copies, WithMasksNameNothingInTheirDrawings)
         KWPW_OK);
     for (const char *word : { "shown", "behind" })
         EXPECT_NE(readFile(out("txt")).find(word), std::string::npos) << word;
+}
+
+// The second page draws the word where nobody sees it, in the last case below an annotation: that is no reason
+// to leave it in the title.
+TEST_F(Copies, ShowNoWordThatNobodySees)
+{
+    const std::string drawn = "BT /F 9 Tf 9 100 Td (secret) Tj ET", resources = "/Resources<<" + font + ">>>>",
+                      square = "<</Type/Annot/Subtype/Square/Rect[5 95 60 115]/F 4/C[0 0 0]/IC[0 0 0]";
+    for (const std::string &unseen : { "1 g " + drawn, drawn + " 5 95 60 20 re f",
+             "q 0 0 1 1 re W n " + drawn + " Q", "BT 3 Tr" + drawn.substr(2),
+             "/Span<</ActualText(secret)>>BDC BT /F 9 Tf 9 100 Td (other) Tj ET EMC" + std::string(), drawn }) {
+        const std::string annots = unseen == drawn ? "/Annots[24 0 R]" : "";
+        open(writeFile("unseen.pdf",
+            revisedPdf(readFile(PdfFile({ "", "" }, 50, 50, "/Outlines 7 0 R").name),
+                { { 3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[23 0 R]" + resources },
+                    { 4, pdfStream("", drawn) },
+                    { 5, "<</Type/Page/Parent 2 0 R/Contents 6 0 R" + annots + resources },
+                    { 6, pdfStream("", unseen + " BT 0 g 0 Tr /F 9 Tf 9 50 Td (seen) Tj ET") },
+                    { 7, "<</First 8 0 R/Last 8 0 R/Count 1>>" },
+                    { 8, "<</Title(On secret)/Parent 7 0 R/Dest[5 0 R/Fit]>>" },
+                    { 23, square + "/KWAnnot(RectMask)>>" }, { 24, square + ">>" } })));
+        for (const char *format : { "pdf", "ofd", "txt", "html" }) {
+            const bool hasPages = !strcmp(format + 1, "df") || !strcmp(format + 1, "fd");
+            const std::string target = out(format);
+            ASSERT_EQ(ops->document_convert(doc, target.c_str(), format, 1), KWPW_OK) << unseen << format;
+            const std::string content = hasPages ? contentOf(target) : readFile(target);
+            EXPECT_EQ(content.find("secret"), content.npos) << unseen << format;
+            EXPECT_TRUE(hasPages || content.find("seen") != content.npos) << unseen << format;
+        }
+    }
 }
 
 // Names have letters beyond the first 65536, too.

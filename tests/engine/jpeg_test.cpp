@@ -80,14 +80,17 @@ TEST(ColoursOfAJpeg, StayWherePagesCutIt)
     EXPECT_EQ(Picture(back).at(12, 12), "990");
 }
 
-// A page for each, 9 MB large, as cameras append films to their photos.
+// A page for each, 9 MB large.
 class LargePhotos : public ::testing::Test {
 protected:
     static constexpr int count = 12;
     static std::string bytesOf(int number)
     {
         static const std::string start = readFile(photo(JCS_RGB, "abc"));
-        return start + std::string(9 << 20, char('a' + number));
+        std::string bytes = start.substr(0, 2);
+        for (int i = 0; i < 9 << 4; ++i) // a part is at most 64 KB long
+            bytes += "\xff\xe0\xff\xff" + std::string(0xfffd, char('a' + number));
+        return bytes + start.substr(2);
     }
     static PackageBuilder package()
     {

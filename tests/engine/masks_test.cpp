@@ -218,6 +218,8 @@ TEST_F(Masks, ForPaperGoAlongToOtherFiles)
         EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
         EXPECT_FALSE(showsInk(print, 5, 14)) << file;
         EXPECT_TRUE(showsInk(print, 25, 35)) << file;
+        EXPECT_FALSE(has(textOfFile(print), "secret")) << file;
+        EXPECT_TRUE(has(textOfFile(print), "public")) << file;
     }
 }
 
@@ -477,7 +479,7 @@ TEST_F(Masks, CoverWholeLinesOfUnseenText)
     }
 }
 
-// A font of all Chinese letters has some that reach far. The mask grazes the second text, which all can read.
+// A font of all Chinese letters has some that reach far. The mask may graze the second text.
 TEST_F(Masks, LeaveTheNextLineOfALargeFont)
 {
     for (const int top : { 16, 13 }) {

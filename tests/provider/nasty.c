@@ -101,6 +101,7 @@ ENTRY(OES_CancelSeal, (OES_IN(value)), (IN(value)), NULL)
 ENTRY(OES_GetErrMessage, (unsigned long code, OES_OUT(text)), (code, IN(text)), text_len)
 ENTRY(OES_Login, (OES_IN(pin)), (IN(pin)), NULL)
 ENTRY(OES_Logout, (void), (), NULL)
+ENTRY(OES_SetFileType, (int type), (type), NULL)
 ENTRY(OES_CheckCertStatus, (const char *certificate, const char *time), (certificate, time), NULL)
 ENTRY(OES_HandWrite, (OES_SEAL_TEXTS),
     (IN(es_id), IN(name), IN(type), IN(image_data), IN(image_type), IN(width), IN(height), IN(create_date),

@@ -8,6 +8,7 @@
 #include "engine/table/oes_entries.h"
 #include "tests/reader/host_seals.h"
 #include "tests/ui/longest_event.h"
+#include "ui/ribbon/KWFrameRibbon.h"
 #include "ui/signing/KWSealingFeature.h"
 #include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWBusyMark.h"
@@ -167,6 +168,27 @@ TEST_F(NastyProvider, LosesNobodyWhoGoesMeanwhile)
             frame->closeTab();
         EXPECT_TRUE(QTest::qWaitFor([&] { return frame.isNull(); })) << how;
     }
+}
+
+// As a user does who has chosen a seal and thinks better of it.
+TEST_F(NastyProvider, GoesWithTheDocumentThatIsToBeSealed)
+{
+    IKWOESManager *const providers = kwGlobal()->oesManager();
+    const int nasty = providers->providers().size() - 2;
+    for (const char *how : { "OES_SetFileType slow", "OES_GetSealList slow" })
+        for (const char *control :
+            { "ribb_btn_stamp_sign", "ribb_btn_stamp_tlkey_sign", "ribb_btn_stamp_digital_sign" }) {
+            QPointer<IKWFixedChildFrame> frame = open("a.ofd", ofdOf({ "one" }));
+            ASSERT_TRUE(frame);
+            providers->setCurrentProviderIndex(nasty); // the platform's own dialog chooses another one
+            behave(how);
+            QTimer::singleShot(500, frame, [frame] { frame->closeTab(); });
+            frame->findChild<KWFrameRibbon *>()->click(control);
+            EXPECT_TRUE(QTest::qWaitFor([&] { return frame.isNull(); })) << how << ", " << control;
+            EXPECT_FALSE(QApplication::activeModalWidget());
+            behave("");
+        }
+    providers->setCurrentProviderIndex(nasty);
 }
 
 TEST_F(NastyProvider, ClosesThePadWhenTheNextCustomerComes)

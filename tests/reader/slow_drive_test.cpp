@@ -123,8 +123,8 @@ TEST_F(SlowDrive, KeepsWhatIsTypedWhileItSaves)
     frame->getDoc()->changeDocStatus(false);
 }
 
-// His input method composes only where the window says that somebody writes. What it still holds when he saves
-// is text by then, as it is when he ends.
+// His input method composes only where the window says that somebody writes. What it still holds is text
+// when he saves, and when he ends.
 TEST_F(SlowDrive, KeepsWhatIsComposedWhileItSaves)
 {
     watchComposing(); // as every program does

@@ -51,8 +51,20 @@ def words_of(path):
             size = (float(found[1]), float(found[2]))
             sizes.append(size[::-1] if turns[len(sizes)] % 180 else size)
         if found := re.search(r'xMin="([-\d.]+)" yMin="([-\d.]+)" xMax="([-\d.]+)" yMax="([-\d.]+)">(.*)</word>', line):
-            words.append((len(sizes), tuple(float(found[i]) for i in range(1, 5)), html.unescape(found[5])))
+            words += pieces(len(sizes), tuple(float(found[i]) for i in range(1, 5)), html.unescape(found[5]))
     return [word for word in words if is_on_page(word[1], sizes[word[0] - 1])], sizes
+
+
+def pieces(page, box, text):
+    """Chinese lines have no blanks: somebody masks a name within them."""
+    size = 3 if len(text) > 3 and all(ord(letter) > 0x2e80 for letter in text) else len(text)
+    left, top, right, bottom = box
+    upright = bottom - top > right - left  # one below the other
+    step = (bottom - top if upright else right - left) / len(text)
+    for at in range(0, len(text), size):
+        ends = [(top if upright else left) + place * step for place in (at, min(at + size, len(text)))]
+        part = (left, ends[0], right, ends[1]) if upright else (ends[0], top, ends[1], bottom)
+        yield page, part, text[at:at + size]
 
 
 def is_on_page(box, size):
@@ -166,7 +178,7 @@ def texts_of_package(path):
             if name.lower().endswith(('.ttf', '.otf')):
                 shown += font_texts(data)
             elif name.lower().endswith('.xml'):
-                text = re.sub('<ofd:Glyphs>[^<]*', '', data.decode('utf-8', 'replace'))
+                text = re.sub('<ofd:(Glyphs|AbbreviatedData)>[^<]*', '', data.decode('utf-8', 'replace'))
                 (shown if 'Pages/' in name else found).append(html.unescape(re.sub('<[^>]*>', ' ', text)))
                 found += [html.unescape(value) for value in re.findall('="([^"]*)"', text) if len(value) > 9]
             else:
@@ -191,7 +203,8 @@ def looks_same(one, other):
 
 def sweep(source, folder, chance, report):
     words, sizes = words_of(source)
-    telling = [word for word in words if len(letters(word[2])) >= 5 and word[1][2] > word[1][0]]
+    telling = [word for word in words if word[1][2] > word[1][0]
+               and len(letters(word[2])) >= (5 if word[2].isascii() else 3)]
     if not telling or len(sizes) > 60:
         return
     chosen = chance.sample(telling, min(len(telling), chance.randint(0, 6)))

@@ -185,7 +185,10 @@ public:
         ids.removeDuplicates();
         ids.sort();
         ids = QStringList({ "nothing", "saves", "panel", "full screen", "seal" }) + ids;
-        for (const char *what : { "text", "a remark", "a note", "a revision" })
+        QStringList typed{ "a remark", "a note", "a revision" };
+        if (ids.contains("ribb_btn_insertText"))
+            typed.prepend("text");
+        for (const QString &what : typed)
             ids += { QString("types %1").arg(what), QString("types %1, saves").arg(what) };
         const auto events = this->events();
         int number = 0, shown = 0;
@@ -194,7 +197,7 @@ public:
                 const QString pair = id + " | " + event.first;
                 if (++number < m_from || number % m_of != m_part || !pair.contains(m_only))
                     continue;
-                printf("%d\r", number); // the last one, should it end here
+                printf("%d %-70s\r", number, qUtf8Printable(pair)); // the last one, should it end here
                 fflush(stdout);
                 const QString fault = tryPair(id, event.second);
                 if (!fault.isEmpty())

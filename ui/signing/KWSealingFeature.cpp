@@ -226,12 +226,15 @@ bool KWSealingFeature::mayBegin(bool byHand)
         return false;
     if (!isSaved() || !maySealAsShown())
         return false;
-    if (sealProviders()->loadProviders() != 0) {
+    const bool loaded = sealProviders()->loadProviders() == 0;
+    if (!alive || !document()) // closed while a provider was waited for, here and below
+        return false;
+    if (!loaded) {
         frame()->tell(title, QStringLiteral("签章插件没有安装或安装失败！"));
         return false;
     }
     sealProviders()->setFileType(document()->docType());
-    return true;
+    return alive && document();
 }
 
 void KWSealingFeature::tellNoSeal(const QString &missing)
@@ -255,6 +258,8 @@ void KWSealingFeature::sealByDialog(bool crossPage)
     if (crossPage && document()->pageCount() < 2)
         return frame()->tell(title, QStringLiteral("签盖骑缝章的文档页数不能小于2页!"));
     KWSignatureDlg dialog(crossPage, true, document()->can(KWDocAbility::ChooseSealProvider), frame());
+    if (!alive || !document())
+        return;
     if (dialog.isReady() == 0)
         return tellNoSeal();
     dialog.setSignDocument(document()->pageCount());
@@ -266,8 +271,11 @@ void KWSealingFeature::sealByDialog(bool crossPage)
 void KWSealingFeature::place(const stSealData &seal, int mouseMode, int tool)
 {
     if (seal.sealImage.isEmpty() && seal.sealImageBase64.isEmpty()) {
+        const QPointer<Feature> alive(this);
         lockKey();
-        return frame()->tell(title, QStringLiteral("印章图片无法读取，不能盖章。"));
+        if (alive)
+            frame()->tell(title, QStringLiteral("印章图片无法读取，不能盖章。"));
+        return;
     }
     view()->layer<KWDocViewSignature>()->setSealData(seal);
     frame()->setTool(mouseMode, tool);
@@ -307,6 +315,7 @@ void KWSealingFeature::triggeredHandWritingSign()
 
 void KWSealingFeature::sealByPlatform(bool byKey)
 {
+    const QPointer<Feature> alive(this);
     if (!mayBegin())
         return;
     KWPlatformSignatureDlg *&dialog = byKey ? m_byKey : m_byPerson;
@@ -317,6 +326,8 @@ void KWSealingFeature::sealByPlatform(bool byKey)
             [this, made = dialog] { placeByPlatform(made); });
     }
     sealProviders()->setCustomField(QStringLiteral("ScanSign"), QStringLiteral("true"));
+    if (!alive || !document())
+        return;
     dialog->setPageCount(document()->pageCount());
     dialog->prepare();
 }
@@ -341,7 +352,10 @@ void KWSealingFeature::triggeredDigitalSign()
     // Providers sign the digest of a package there, which PDF has no sound form for.
     if (!document()->can(KWDocAbility::SignWithoutSeal))
         return frame()->tell(title, QStringLiteral("本软件不能对 PDF 文档进行数字签名，请使用电子签章。"));
-    if (!sealProviders()->hasCertificates())
+    const bool mayChoose = sealProviders()->hasCertificates();
+    if (!alive || !document())
+        return;
+    if (!mayChoose)
         return tellNoSeal(QStringLiteral("签名证书"));
     KWDigitalSignDlg dialog(frame());
     if (dialog.exec() != QDialog::Accepted || !alive || !document())
@@ -372,9 +386,12 @@ void KWSealingFeature::onStartUseSign(
     stSealData seal;
     if (!mayShowMasked()) { // he goes another way
     } else if (sealProviders()->loadProviders() != 0) {
-        frame()->tell(title, QStringLiteral("签章插件没有安装或安装失败！"));
+        if (alive)
+            frame()->tell(title, QStringLiteral("签章插件没有安装或安装失败！"));
+    } else if (!alive || !document()) {
+        return;
     } else if (picture.makeFromPicture) {
-        if (sealProviders()->makeSealData(picture, &seal)) {
+        if (sealProviders()->makeSealData(picture, &seal) && alive && document()) {
             seal.mayBeDoubtful = [this] { return view()->layer<KWDocViewSignature>()->mayBeDoubtful(); };
             signatures->addSignature(page, place.x(), place.y(), seal, 0);
         }
@@ -397,6 +414,8 @@ bool KWSealingFeature::signStamp(int page, QPoint place, kwpw_annot *annotation)
 {
     const QPointer<Feature> alive(this);
     KWSignatureDlg dialog(false, true, document()->can(KWDocAbility::ChooseSealProvider), frame());
+    if (!alive || !document())
+        return false;
     if (dialog.isReady() == 0) {
         tellNoSeal();
         return false;
@@ -450,10 +469,13 @@ void KWSealingFeature::usePreSeal(int page, QPointF point)
     kwpw_annot *placeholder = annots->annotAt(point.x(), point.y(), page, &rect, &type);
     if (!placeholder || type != AnnotPreSeal)
         return;
+    const QString id = annots->getAnnotParam(placeholder, QStringLiteral("sealID"));
     sealProviders()->loadSealList(sealProviders()->currentProvider());
     stSealData seal;
-    const QString id = annots->getAnnotParam(placeholder, QStringLiteral("sealID"));
-    if (!takeSeal(id.toUtf8(), &seal))
+    const bool found = takeSeal(id.toUtf8(), &seal);
+    if (!alive || !document())
+        return;
+    if (!found)
         return frame()->tell(
             title, QStringLiteral("未找到指定印章，应用签名失败\n这里要盖编号（ID）为“%1”的印章。").arg(id));
     if (const QString wrong = whyNotToday(seal); !wrong.isEmpty())
