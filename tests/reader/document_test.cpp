@@ -1023,6 +1023,23 @@ TEST_F(DocumentWindow, thumbnailsShowTheirPagesAndFollowTheView)
     EXPECT_EQ(QApplication::focusWidget(), frame->getView()) << "page down goes on from there";
 }
 
+TEST_F(DocumentWindow, thumbnailsOfRollsShowWhereTheViewStands)
+{
+    for (const char *size : { "80.0000 3000.0", "8.0000 30000.0" }) { // as many letters as that of the sample
+        IKWFixedChildFrame *frame
+            = open(write(QString(size) + ".pdf", pdfOf({ "page" }).replace("595.276 841.89", size)));
+        frame->naviPanel()->setCurrentIndex(1);
+        frame->invoke("showNaviPanel", { true });
+        auto *list = frame->naviPanel()->findChild<KWListWidget *>();
+        QScrollBar *bar = frame->getView()->verticalScrollBar();
+        bar->setValue(bar->maximum());
+        const auto end = [list] { return list->item(0)->data(KWListWidget::FrameRole).toRect().bottom(); };
+        EXPECT_TRUE(QTest::qWaitFor([&] { return qAbs(end() - list->thumbSize(0).height()) < 4; }))
+            << size << ": " << end() << " of " << list->thumbSize(0).height();
+        EXPECT_FALSE(list->thumbSize(0).isEmpty()) << size;
+    }
+}
+
 // A host's work would wait for it, for minutes where a page is a plan.
 TEST_F(DocumentWindow, whatNobodySeesIsNotDrawnBeforeItShows)
 {

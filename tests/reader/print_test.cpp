@@ -317,6 +317,38 @@ TEST(PrinterSheet, isOneThatThePrinterTakes)
     EXPECT_EQ(sheet(a4).printable.topLeft(), QPointF(1, 1));
 }
 
+TEST(PrinterSheet, isTheLabelOrRollThatThePageWasMadeFor)
+{
+    const auto paper = [](double width, double height) {
+        return PrinterPaper{ QPageSize(QSizeF(width, height), QPageSize::Point), {} };
+    };
+    PrinterFacts labels, rolls;
+    labels.papers = { paper(595, 842), paper(142, 87), paper(144, 90), paper(300, 540) };
+    labels.usual = labels.papers[2].size;
+    PrinterFacts office = labels;
+    office.usual = office.papers[0].size;
+    rolls.papers = { paper(227, 842) };
+    rolls.usual = rolls.papers[0].size;
+    rolls.least = QSizeF(100, 30);
+    rolls.most = QSizeF(227, 9290);
+    rolls.margins = QMarginsF(11, 5, 11, 5);
+    const struct {
+        const PrinterFacts &printer;
+        PrintedPage page;
+        QSizeF sheet;
+    } cases[] = { { labels, { { 142, 85 } }, { 144, 90 } }, { labels, { { 85, 142 } }, { 144, 90 } },
+        { labels, { { 300, 540 } }, { 300, 540 } }, { labels, { { 595, 842 } }, { 595, 842 } },
+        { labels, {}, { 595, 842 } }, { office, { { 300, 540 } }, { 595, 842 } },
+        { rolls, { { 227, 8504 }, false }, { 227, 8514 } }, { rolls, { { 205, 8200 } }, { 227, 8210 } },
+        { rolls, { { 227, 400 } }, { 227, 842 } }, { rolls, { { 595, 8504 } }, { 227, 842 } },
+        { rolls, { { 227, 20000 } }, { 227, 842 } } };
+    for (const auto &expected : cases) {
+        const QPageLayout chosen(QPageSize(QPageSize::A4), QPageLayout::Portrait, QMarginsF());
+        EXPECT_EQ(sheetOf(expected.printer, chosen, expected.page).size, expected.sheet)
+            << expected.page.size.width() << " x " << expected.page.size.height();
+    }
+}
+
 // The print server may take the connection and say nothing.
 TEST_F(Printing, aSilentPrintServerHasNoPrinters)
 {
