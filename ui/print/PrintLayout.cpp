@@ -63,6 +63,15 @@ bool PrintLayout::readsAcross(const PageSize &pageSize) const
     return (sheet.width() > sheet.height()) != (!pages.isEmpty() && isTurned(pageSize(pages.first())));
 }
 
+// What of the page is to be seen where the sheet has no room for all of it: the areas, else the first one.
+static QRectF joined(const QList<QRectF> &areas, const QSizeF &room)
+{
+    QRectF all;
+    for (const QRectF &area : areas)
+        all |= area;
+    return all.width() > room.width() || all.height() > room.height() ? areas.value(0) : all;
+}
+
 PrintedPart PrintLayout::onePage(int page, const QSizeF &size) const
 {
     PrintedPart part;
@@ -75,7 +84,14 @@ PrintedPart PrintLayout::onePage(int page, const QSizeF &size) const
         : qMin(printable.width() / upright.width(), printable.height() / upright.height());
     const QSizeF shown = upright.boundedTo(printable.size() / zoom);
     const QSizeF cut = (upright - shown) / (centred ? 2 : 1);
-    const QPointF corner = centred ? QPointF(cut.width(), cut.height()) : QPointF();
+    QPointF corner = centred ? QPointF(cut.width(), cut.height()) : QPointF();
+    if (areas.contains(page) && shown != upright) {
+        const QRectF area = joined(areas[page], part.turned ? shown.transposed() : shown);
+        const QPointF middle = part.turned ? QPointF(area.center().y(), size.width() - area.center().x())
+                                           : area.center();
+        corner = { qBound(0.0, middle.x() - shown.width() / 2, upright.width() - shown.width()),
+            qBound(0.0, middle.y() - shown.height() / 2, upright.height() - shown.height()) };
+    }
     part.clip = part.turned
         ? QRectF(size.width() - corner.y() - shown.height(), corner.x(), shown.height(), shown.width())
         : QRectF(corner, shown);
