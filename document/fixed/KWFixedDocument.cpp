@@ -19,10 +19,6 @@ KWFixedDocument::KWFixedDocument(kwpw_document *handle, QObject *parent)
 {
     for (auto changed : { &KWDocument::pagesEnd, &KWDocument::contentEnds })
         connect(this, changed, this, &KWFixedDocument::forget);
-    connect(this, &IKWDocument::openCloudFileFinished, this, [this] {
-        forget();
-        m_openedWithin = validPeriod();
-    });
 }
 
 void KWFixedDocument::forget()
