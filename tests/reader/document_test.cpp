@@ -616,6 +616,9 @@ TEST_F(DocumentWindow, theFirstChangeOfASignedDocumentIsTheUsersDecision)
     IKWFixedChildFrame *frame = open(write("s.ofd", signedOfdOf({ "one", "two" })));
     IKWDocument *document = frame->getDoc();
     answerNext("CancelBtn");
+    click(frame, "ribb_btn_annot_print_area");
+    EXPECT_EQ(frame->getView()->mouseMode(), AnnotTool) << "what is printed changes nothing";
+    EXPECT_EQ(answered, 0);
     EXPECT_FALSE(mayEdit(window.get(), document));
     answerNext("NoBtn");
     EXPECT_TRUE(mayEdit(window.get(), document));
