@@ -243,9 +243,10 @@ fz_rect shownPart(fz_context *ctx, ofd_document *doc, const ofd_page_signature &
     fz_rect part = fz_intersect_rect(seal, sheet);
     // Nobody misses what a whole page has no room for, unless the seal was made larger for it.
     const float rounded = 1;
-    if (seal.x0 <= sheet.x0 && seal.x1 >= sheet.x1 && stamp.box.w < float(stated.width) + rounded)
+    const fz_rect most = fz_expand_rect(sheet, -0.1f); // places are rounded, too
+    if (seal.x0 <= most.x0 && seal.x1 >= most.x1 && stamp.box.w < float(stated.width) + rounded)
         part = { seal.x0, part.y0, seal.x1, part.y1 };
-    if (seal.y0 <= sheet.y0 && seal.y1 >= sheet.y1 && stamp.box.h < float(stated.height) + rounded)
+    if (seal.y0 <= most.y0 && seal.y1 >= most.y1 && stamp.box.h < float(stated.height) + rounded)
         part = { part.x0, seal.y0, part.x1, seal.y1 };
     return part;
 }
