@@ -203,7 +203,8 @@ bool readGif(Bytes *file)
     return false;
 }
 
-// Of a TIFF only what draws its first picture keeps its bytes: others, which nobody sees, may be the whole photo.
+// Of a TIFF only what draws its first picture keeps its bytes: nobody sees the others, and one may be the whole
+// photo.
 bool readTiff(Bytes *file)
 {
     static const unsigned drawing[] = { 254, 256, 257, 258, 259, 262, 266, 273, 274, 277, 278, 279, 282, 283,

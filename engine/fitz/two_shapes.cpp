@@ -9,7 +9,8 @@
 
 namespace {
 
-bool hasTwo(FT_Face face, FT_ULong letter)
+// `is_named`: some readers ask for it by its name.
+bool hasTwo(FT_Face face, FT_ULong letter, bool is_named)
 {
     const int unicode = 0, macintosh = 1, microsoft = 3;
     FT_UInt known = 0;
@@ -26,20 +27,45 @@ bool hasTwo(FT_Face face, FT_ULong letter)
             return true;
         known = known ? known : shape;
     }
-    return false;
+    char name[64] = "";
+    if (is_named && known && FT_HAS_GLYPH_NAMES(face))
+        FT_Get_Glyph_Name(face, known, name, sizeof name);
+    const int named = *name ? fz_unicode_from_glyph_name_strict(name) : 0;
+    return named && named != int(letter);
 }
 
-bool hasTwo(FT_Face face)
+bool hasTwo(FT_Face face, bool is_named)
 {
     const int numbers[] = { L'零', L'〇', L'一', L'二', L'三', L'四', L'五', L'六', L'七', L'八', L'九',
         L'十', L'百', L'千', L'万', L'亿', L'壹', L'贰', L'叁', L'肆', L'伍', L'陆', L'柒', L'捌', L'玖',
         L'拾', L'佰', L'仟', L'不' };
-    for (int letter = '!'; letter <= '~'; ++letter)
-        if (!strchr("-'`", letter) && hasTwo(face, FT_ULong(letter))) // these have two in honest fonts
+    for (int letter = '!'; letter <= '~'; ++letter) // but for those that have two in honest fonts
+        if (!strchr("-'`", letter) && hasTwo(face, FT_ULong(letter), is_named))
             return true;
     for (const int number : numbers)
-        if (hasTwo(face, FT_ULong(number)))
+        if (hasTwo(face, FT_ULong(number), is_named))
             return true;
+    return false;
+}
+
+// Whether programs that go by the code's name find another one than those that go by the code.
+bool hasTwo(FT_Face face, FT_ULong code, const char *name)
+{
+    const int ascii = 128, stated = fz_unicode_from_glyph_name_strict(name);
+    FT_UInt known = FT_HAS_GLYPH_NAMES(face) ? FT_Get_Name_Index(face, const_cast<char *>(name)) : 0;
+    for (int i = 0; i < face->num_charmaps; ++i) {
+        const bool isUnicode = face->charmaps[i]->encoding == FT_ENCODING_UNICODE;
+        const FT_ULong letter = isUnicode || stated < ascii ? FT_ULong(std::max(stated, 0)) : 0,
+                       own = isUnicode ? letter : code, symbol = isUnicode ? letter : 0xf000 + code;
+        for (const FT_ULong sought : { letter, own, symbol }) {
+            const FT_UInt shape = !sought || FT_Set_Charmap(face, face->charmaps[i]) != 0
+                ? 0
+                : FT_Get_Char_Index(face, sought);
+            if (shape && known && shape != known)
+                return true;
+            known = known ? known : shape;
+        }
+    }
     return false;
 }
 
@@ -67,7 +93,7 @@ bool changesByChance(FT_Face face)
 
 } // namespace
 
-bool kw_has_two_shapes(fz_context *ctx, fz_buffer *file, bool by_codes)
+bool kw_has_two_shapes(fz_context *ctx, fz_buffer *file, kw_letters_found found_by, const char *const *names)
 {
     fz_font *font = nullptr;
     bool found = false;
@@ -77,7 +103,9 @@ bool kw_has_two_shapes(fz_context *ctx, fz_buffer *file, bool by_codes)
     {
         font = fz_new_font_from_buffer(ctx, nullptr, file, 0, 0);
         const auto face = static_cast<FT_Face>(fz_font_ft_face(ctx, font));
-        found = (by_codes && hasTwo(face)) || (!by_codes && changesByChance(face));
+        found = found_by == BY_CHANCE ? changesByChance(face) : hasTwo(face, found_by == BY_NAME);
+        for (FT_ULong code = 0; names && code < 256; ++code)
+            found = found || (names[code] && hasTwo(face, code, names[code]));
     }
     fz_always(ctx) fz_drop_font(ctx, font);
     fz_catch(ctx) fz_warn(ctx, "cannot look into a font: %s", fz_caught_message(ctx));

@@ -4,6 +4,7 @@
 #include "engine/mupdf/cpp_errors.h"
 #include "engine/mupdf/form_resources.h"
 #include "engine/mupdf/lost_content.h"
+#include "engine/mupdf/marked_places.h"
 #include "engine/mupdf/odd_operators.h"
 #include "engine/mupdf/redirect.h"
 #include "engine/mupdf/unpack_at_once.h"
@@ -13,8 +14,11 @@
 #include <cstdlib>
 #include <ctime>
 #include <exception>
+#include <ft2build.h>
+#include <jbig2.h>
 #include <malloc.h>
 #include <mupdf/ucdn.h>
+#include FT_FREETYPE_H
 #include <new>
 #include <unistd.h>
 
@@ -26,6 +30,10 @@ KW_REDIRECT(pdf_dict_get);
 KW_REDIRECT(pdf_dict_get_inheritable);
 KW_REDIRECT(pdf_array_get);
 KW_REDIRECT(fz_advance_glyph);
+KW_REDIRECT(fz_paint_shade);
+KW_REDIRECT(FT_Get_Char_Index);
+KW_REDIRECT(jbig2_data_in);
+KW_REDIRECT(fz_run_display_list);
 KW_REDIRECT(ucdn_get_script);
 // What it draws a shape with that it has laid out; both stand in none of its headers.
 extern "C" void __real_fz_convert_rasterizer(fz_context *ctx, void *rasterizer, int even_odd,
@@ -370,7 +378,9 @@ void __wrap_pdf_eval_function(
 pdf_obj *__wrap_pdf_dict_get(fz_context *ctx, pdf_obj *dict, pdf_obj *key)
 {
     kw_spend(ctx);
-    return __real_pdf_dict_get(ctx, dict, key);
+    pdf_obj *const value = __real_pdf_dict_get(ctx, dict, key);
+    kw_pdf_marked_places = key == PDF_NAME(QuadPoints) ? value : nullptr;
+    return value;
 }
 
 pdf_obj *__wrap_pdf_dict_get_inheritable(fz_context *ctx, pdf_obj *dict, pdf_obj *key)
@@ -390,6 +400,13 @@ float __wrap_fz_advance_glyph(fz_context *ctx, fz_font *font, int glyph, int ver
 {
     kw_spend(ctx);
     return __real_fz_advance_glyph(ctx, font, glyph, vertical);
+}
+
+// A font may list each of its letters ten thousand times.
+FT_UInt __wrap_FT_Get_Char_Index(FT_Face face, FT_ULong letter)
+{
+    kw_spend();
+    return __real_FT_Get_Char_Index(face, letter);
 }
 
 // So does who asks in which script a line is: numbers belong to none. Where so many follow each other, they
@@ -424,10 +441,42 @@ fz_stream *__wrap_fz_open_flated(fz_context *ctx, fz_stream *packed, int window)
     return stream;
 }
 
+// Forty bytes may say that the whole picture is drawn once more.
+int __wrap_jbig2_data_in(Jbig2Ctx *jbig2, const unsigned char *data, size_t size)
+{
+    const size_t most = 64;
+    int result = 0;
+    for (size_t at = 0; at < size && result >= 0; at += most)
+        result = isOver(own, 32) ? -1 : __real_jbig2_data_in(jbig2, data + at, std::min(most, size - at));
+    return result;
+}
+
 // Shapes that are drawn from a recording take no memory, and there may be a million.
 void __wrap_fz_convert_rasterizer(
     fz_context *ctx, void *rasterizer, int even_odd, fz_pixmap *target, unsigned char *color, void *overprint)
 {
     if (!isOver(own, 16))
         __real_fz_convert_rasterizer(ctx, rasterizer, even_odd, target, color, overprint);
+}
+
+void __wrap_fz_paint_shade(fz_context *ctx, fz_shade *shade, fz_colorspace *space, fz_matrix place,
+    fz_pixmap *target, fz_color_params params, fz_irect box, const fz_overprint *overprint,
+    fz_shade_color_cache **cache)
+{
+    if (!isOver(own, 32)) // one may fill the page
+        __real_fz_paint_shade(ctx, shade, space, place, target, params, box, overprint, cache);
+}
+
+// MuPDF takes the end of the budget for a fault of one shape, and goes on to the next.
+void __wrap_fz_run_display_list(fz_context *ctx, fz_display_list *list, fz_device *device, fz_matrix place,
+    fz_rect area, fz_cookie *cookie)
+{
+    fz_cookie unasked = {};
+    const bool isAlone = !cookie && own.budget.most && !kwpw_has_time_limit();
+    fz_cookie *const asked = isAlone ? &unasked : cookie;
+    const auto run = [=] { __real_fz_run_display_list(ctx, list, device, place, area, asked); };
+    if (isAlone)
+        kw_run_in_time(ctx, asked, kw_any_time, run);
+    else
+        run();
 }

@@ -10,6 +10,7 @@
 // Browsers write gradients as little programs (7.10.5). Where one says "true" or "false" MuPDF takes it for a
 // value of a document, knows none in programs, and paints black. And it ends a drawing at the word
 // "endstream", which has no meaning there.
+#include "engine/fitz/lost_pictures.h"
 #include "engine/mupdf/lost_content.h"
 #include "engine/mupdf/redirect.h"
 
@@ -133,6 +134,7 @@ struct ObjectWords {
     static const int deepest = 64;
     Place open[deepest]; // lists and dictionaries
     int depth;
+    bool packed; // with others, without a word for its end
 
     bool isStray(pdf_token token);
 };
@@ -171,6 +173,8 @@ bool ObjectWords::isStray(pdf_token token)
     const bool ends = inside
         && (*place == InList ? token == PDF_TOK_CLOSE_ARRAY
                              : token == PDF_TOK_CLOSE_DICT && *place != Value && *place != BehindNumbers);
+    // "7 0 B" for "7 0 R": no program writes that.
+    kw_has_met_damage = kw_has_met_damage || (inside && *place == BehindNumbers && token == PDF_TOK_KEYWORD);
     if (inside)
         *place = nextPlace(*place, token);
     if (ends)
@@ -183,10 +187,11 @@ bool ObjectWords::isStray(pdf_token token)
     return false;
 }
 
-template <class Read> pdf_obj *readObject(fz_context *ctx, const Read &read)
+template <class Read> pdf_obj *readObject(fz_context *ctx, bool packed, const Read &read)
 {
     ObjectWords words = {}, *const before = objectWords;
     pdf_obj *object = nullptr;
+    words.packed = packed;
     fz_var(object);
     objectWords = &words;
     fz_try(ctx) object = read();
@@ -217,7 +222,8 @@ pdf_token __wrap_pdf_lex(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word)
     if (ObjectWords *const object = objectWords) {
         while (object->isStray(token))
             token = readWord(ctx, stream, word);
-        return token;
+        // ConTeXt writes "nil" for nothing.
+        return object->packed && !object->depth && token == PDF_TOK_KEYWORD ? PDF_TOK_NULL : token;
     }
     kw_read_operands = nullptr; // nobody follows those of other streams
     return readsFunction ? asInFunction(token) : token;
@@ -226,13 +232,13 @@ pdf_token __wrap_pdf_lex(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word)
 pdf_obj *__wrap_pdf_parse_ind_obj(fz_context *ctx, pdf_document *doc, fz_stream *file, int *number,
     int *generation, int64_t *stream, int *repair)
 {
-    return readObject(
-        ctx, [=] { return __real_pdf_parse_ind_obj(ctx, doc, file, number, generation, stream, repair); });
+    return readObject(ctx, false,
+        [=] { return __real_pdf_parse_ind_obj(ctx, doc, file, number, generation, stream, repair); });
 }
 
 pdf_obj *__wrap_pdf_parse_stm_obj(fz_context *ctx, pdf_document *doc, fz_stream *stream, pdf_lexbuf *word)
 {
-    return readObject(ctx, [=] { return __real_pdf_parse_stm_obj(ctx, doc, stream, word); });
+    return readObject(ctx, true, [=] { return __real_pdf_parse_stm_obj(ctx, doc, stream, word); });
 }
 
 pdf_function *__wrap_pdf_load_function(fz_context *ctx, pdf_obj *dict, int in, int out)

@@ -12,6 +12,7 @@
 #include "engine/pdf/save.h"
 
 #include <algorithm>
+#include <cctype>
 #include <cmath>
 #include <cstring>
 #include <ft2build.h>
@@ -617,13 +618,43 @@ void recode(fz_context *ctx, Cut *cut, int number, const std::vector<kw_pdf_show
 
 // ---- all of it ----
 
+char32_t characterOf(const pdf_font_desc *font, int id)
+{
+    Letter letter;
+    letter.id = id;
+    readText(font, &letter);
+    return letter.text.size() == 1 ? letter.text[0] : 0;
+}
+
+// Not all programs say of a part of a font that it is one.
+bool lacksLetters(fz_context *ctx, pdf_document *pdf, pdf_obj *object)
+{
+    const size_t all = 10 + 2 * 26;
+    return kw_with(ctx, pdf_load_font(ctx, pdf, nullptr, object), pdf_drop_font, [=](pdf_font_desc *font) {
+        return kw_with_new<std::set<char32_t>>(ctx, [=](std::set<char32_t> *found) {
+            if (!font->is_embedded || !faceOf(font))
+                return false;
+            const unsigned last = partOf(ctx, object) ? 0xffff : 0xff;
+            for (unsigned code = 0; code <= last && found->size() < all; ++code) {
+                const int id = pdf_lookup_cmap(font->encoding, code);
+                const int glyph = id < 0 ? 0 : pdf_font_cid_to_gid(ctx, font, id);
+                const char32_t character = glyph > 0 ? characterOf(font, id) : 0; // else it is a box
+                if (character < 128 && isalnum(int(character)) && !found->count(character)
+                    && !fz_is_empty_rect(boxOf(ctx, font, glyph)))
+                    found->insert(character);
+            }
+            return found->size() < all;
+        });
+    });
+}
+
 // What a user fills in may need any letter. Fonts that lack some can't serve for that anyway.
 void findFormFonts(fz_context *ctx, Cut *cut, std::set<int> *whole)
 {
     pdf_obj *const fonts = pdf_dict_getp(ctx, pdf_trailer(ctx, cut->pdf), "Root/AcroForm/DR/Font");
     for (int i = 0; i < pdf_dict_len(ctx, fonts); ++i) {
         pdf_obj *const font = pdf_dict_get_val(ctx, fonts, i);
-        if (isSubset(ctx, font))
+        if (isSubset(ctx, font) || lacksLetters(ctx, cut->pdf, font))
             cut->shown->fonts.try_emplace(pdf_to_num(ctx, font));
         else
             whole->insert(pdf_to_num(ctx, font));

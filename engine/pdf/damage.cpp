@@ -1,12 +1,14 @@
 #include "engine/pdf/damage.h"
 
 #include "engine/fitz/below.h"
+#include "engine/fitz/budget.h"
 #include "engine/fitz/errors.h"
 #include "engine/fitz/steady_file.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/mupdf/places.h"
 #include "engine/mupdf/stored_streams.h"
 #include "engine/mupdf/wrong_sums.h"
+#include "engine/pdf/plain_words.h"
 #include "engine/pdf/save.h"
 
 #include <algorithm>
@@ -102,12 +104,14 @@ void findTornObjects(fz_context *ctx, pdf_document *pdf, kw_losses *found)
 // ---- what pages name ----
 
 struct Stream {
-    int number, page; // the first that needs it; 0: it holds other objects
+    int number, page;        // the first that needs it; 0: it holds other objects
+    bool is_drawing = false; // without a sum: only its words can tell
 };
 
 struct Walk {
     pdf_document *pdf;
-    int page; // whose parts are being followed
+    int page;         // whose parts are being followed
+    bool is_contents; // these are what it draws
     std::vector<bool> seen;
     std::vector<int> open;
     std::vector<Stream> streams;
@@ -115,10 +119,17 @@ struct Walk {
     std::vector<size_t> suspects;          // among these
 };
 
+bool isPlainDrawing(fz_context *ctx, pdf_obj *stream, bool is_contents)
+{
+    return (is_contents || pdf_dict_get(ctx, stream, PDF_NAME(BBox)))
+        && !pdf_dict_geta(ctx, stream, PDF_NAME(Filter), PDF_NAME(F));
+}
+
 // Goes on from what is open; answers whether something was not there.
 bool lacksBelow(fz_context *ctx, Walk *walk)
 {
     bool lacks = false;
+    fz_var(lacks);
     while (!walk->open.empty()) {
         const int number = walk->open.back();
         walk->open.pop_back();
@@ -129,7 +140,8 @@ bool lacksBelow(fz_context *ctx, Walk *walk)
             lacks |= pdf_is_null(ctx, object);
             kw_pdf_follow(ctx, object, 0, &walk->seen, &walk->open);
             if (pdf_is_stream(ctx, name))
-                walk->streams.push_back({ number, walk->page });
+                walk->streams.push_back(
+                    { number, walk->page, isPlainDrawing(ctx, name, walk->is_contents) });
         }
         fz_always(ctx) pdf_drop_obj(ctx, name);
         fz_catch(ctx) fz_rethrow(ctx);
@@ -158,10 +170,13 @@ bool lacksSomething(fz_context *ctx, Walk *walk, pdf_obj *page)
     pdf_obj *annots = pdf_dict_get(ctx, page, PDF_NAME(Annots));
     const auto follow = [&](pdf_obj *object) { kw_pdf_follow(ctx, object, 0, &walk->seen, &walk->open); };
     follow(pdf_dict_get(ctx, page, PDF_NAME(Contents)));
+    walk->is_contents = true;
+    const bool lacks = lacksBelow(ctx, walk);
+    walk->is_contents = false;
     follow(pdf_dict_get_inheritable(ctx, page, PDF_NAME(Resources)));
     for (int i = 0; i < pdf_array_len(ctx, annots); ++i)
         follow(pdf_dict_get(ctx, pdf_array_get(ctx, annots, i), PDF_NAME(AP)));
-    return lacksBelow(ctx, walk);
+    return lacksBelow(ctx, walk) || lacks;
 }
 
 // ---- what is packed ----
@@ -191,16 +206,30 @@ bool hasWrongSum(fz_context *ctx, pdf_document *pdf, int number)
     fz_try(ctx)
     {
         stream = openStream(ctx, pdf, number);
-        fz_skip(ctx, stream, SIZE_MAX);
+        const size_t piece = 1 << 12;
+        while (fz_available(ctx, stream, piece)) { // faxes and the like ask for no memory
+            kw_spend(ctx, 16);
+            stream->rp = stream->wp;
+        }
     }
     fz_always(ctx) fz_drop_stream(ctx, stream);
     fz_catch(ctx)
     {
         fz_rethrow_if(ctx, FZ_ERROR_MEMORY);
         fz_rethrow_if(ctx, FZ_ERROR_TRYLATER);
+        if (ofd_caught(ctx) == OFD_ERROR_RESOURCE)
+            fz_rethrow(ctx); // nobody knows
         fz_warn(ctx, "stream %d cannot be read: %s", number, fz_caught_message(ctx));
     }
     return kw_take_wrong_sum();
+}
+
+bool isTorn(fz_context *ctx, pdf_document *pdf, const Stream &stream)
+{
+    if (!stream.is_drawing)
+        return hasWrongSum(ctx, pdf, stream.number);
+    return kw_with(ctx, pdf_new_indirect(ctx, pdf, stream.number, 0), pdf_drop_obj,
+        [ctx](pdf_obj *drawing) { return kw_pdf_is_drawing_torn(ctx, drawing); });
 }
 
 int64_t placeOf(fz_context *ctx, const Walk *walk, const Stream &stream)
@@ -226,7 +255,9 @@ template <class Each> void forTornStreams(fz_context *ctx, Walk *walk, const Eac
         else
             walk->texts.pop_back();
     }
-    const auto isUsual = [](size_t, std::string_view) { return true; };
+    const auto isUsual = [walk](size_t i, std::string_view text) {
+        return !walk->streams[i].is_drawing || !kw_pdf_read_words(text, DRAWN_FORM).torn;
+    };
     walk->suspects = kw_pdf_find_unusual(file, walk->texts, isUsual);
     while (usual < walk->streams.size())
         walk->suspects.push_back(usual++);
@@ -235,7 +266,7 @@ template <class Each> void forTornStreams(fz_context *ctx, Walk *walk, const Eac
         const Stream &stream = walk->streams[i];
         const bool isSuspect = next < walk->suspects.size() && walk->suspects[next] == i;
         next += isSuspect;
-        if (isSuspect && hasWrongSum(ctx, walk->pdf, stream.number))
+        if (isSuspect && isTorn(ctx, walk->pdf, stream))
             each(stream);
         else
             kw_note_sound(file, placeOf(ctx, walk, stream));
@@ -326,7 +357,8 @@ void kw_pdf_find_damage(fz_context *ctx, pdf_document *pdf, kw_damage_search sea
     if (unpacks && lacksSector(ctx, pdf))
         found->push_back({ KW_PAGES_LACK, "有一段丢失", "文件" });
     findTornPacks(ctx, pdf, found);
-    if (pdf->repair_attempted || unpacks)
+    const int64_t small = 4 << 20; // takes a few thousandths of a second
+    if (pdf->repair_attempted || unpacks || (search == KW_AT_HAND && pdf->file_size < small))
         findTornObjects(ctx, pdf, found);
     if (pdf->repair_attempted || unpacks)
         lookAt(ctx, pdf, nullptr, unpacks, found);
@@ -336,6 +368,17 @@ void kw_pdf_find_page_damage(
     fz_context *ctx, pdf_document *pdf, const std::vector<int> &pages, kw_losses *found)
 {
     lookAt(ctx, pdf, &pages, true, found);
+}
+
+bool kw_pdf_is_drawing_torn(fz_context *ctx, pdf_obj *stream)
+{
+    if (!pdf_is_stream(ctx, stream) || !isPlainDrawing(ctx, stream, true))
+        return false;
+    return kw_with(ctx, pdf_load_stream(ctx, stream), fz_drop_buffer, [ctx](fz_buffer *drawing) {
+        unsigned char *bytes = nullptr;
+        const size_t length = fz_buffer_storage(ctx, drawing, &bytes);
+        return kw_pdf_read_words({ reinterpret_cast<const char *>(bytes), length }, DRAWN_FORM).torn;
+    });
 }
 
 int64_t kw_pdf_find_whole_end(fz_context *ctx, const pdf_document *pdf)

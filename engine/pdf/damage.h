@@ -12,6 +12,9 @@ void kw_pdf_find_damage(fz_context *ctx, pdf_document *pdf, kw_damage_search sea
 void kw_pdf_find_page_damage(
     fz_context *ctx, pdf_document *pdf, const std::vector<int> &pages, kw_losses *found); // from 1
 
+// Whether a drawing that has no sum, for it is not packed, has words with a wrong bit. May raise.
+bool kw_pdf_is_drawing_torn(fz_context *ctx, pdf_obj *stream);
+
 // Where the last whole state of a file ends that is cut off behind it; 0 where it is not.
 int64_t kw_pdf_find_whole_end(fz_context *ctx, const pdf_document *pdf);
 // Before the document is written anew: what of them can be read gets a sum of its own. Pictures that are

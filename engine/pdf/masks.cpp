@@ -17,6 +17,7 @@
 #include "engine/pdf/whole_page.h"
 #include "engine/records/right_to_left.h"
 #include "engine/mupdf/actual_text.h"
+#include "engine/mupdf/recording.h"
 #include "engine/mupdf/time_limit.h"
 
 #include <algorithm>
@@ -651,6 +652,20 @@ void kw_run_as_picture(fz_context *ctx, fz_display_list *list, fz_device *device
 {
     kw_with_new<std::vector<fz_rect>>(
         ctx, [=](std::vector<fz_rect> *none) { runPicture(ctx, list, device, fz_identity, none); });
+}
+
+fz_display_list *kw_letters_beside_masks(fz_context *ctx, fz_page *page, fz_display_list *list)
+{
+    return kw_with_new<std::vector<fz_rect>>(ctx, [=](std::vector<fz_rect> *masks) {
+        for (const bool paper : { false, true })
+            kw_with(
+                ctx, kw_new_masks(ctx, page, paper), [](fz_context *, std::vector<fz_rect> *one) { delete one; },
+                [=](const std::vector<fz_rect> *one) { masks->insert(masks->end(), one->begin(), one->end()); });
+        return kw_record(ctx, fz_bound_display_list(ctx, list), [=](fz_device *device) {
+            device->fill_image = nullptr;
+            runPicture(ctx, list, device, fz_identity, masks);
+        });
+    });
 }
 
 void kw_run_page_out(fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields,

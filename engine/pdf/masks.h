@@ -61,6 +61,8 @@ void kw_run_page_out(fz_context *ctx, fz_page *page, fz_device *device, fz_matri
 
 // As a picture, over the letters that it shows.
 void kw_run_as_picture(fz_context *ctx, fz_display_list *list, fz_device *device);
+// Those letters alone, without what masks of the page cover on the screen or on paper.
+fz_display_list *kw_letters_beside_masks(fz_context *ctx, fz_page *page, fz_display_list *list);
 
 // A mask for paper hides nothing on the screen: it goes with the page, from that of a package to the one in a
 // PDF document that was drawn from it.

@@ -47,7 +47,11 @@ const float parts = 8; // of a point
 
 std::pair<int, int> placeOf(fz_point at)
 {
-    return { int(std::floor(at.x * parts)), int(std::floor(at.y * parts)) };
+    const float farthest = 1e9f; // also of what is no number
+    const auto whole = [=](float value) {
+        return int(std::fmax(-farthest, std::fmin(farthest, std::floor(value * parts))));
+    };
+    return { whole(at.x), whole(at.y) };
 }
 
 EdgeDevice *self(fz_device *device) { return reinterpret_cast<EdgeDevice *>(device); }

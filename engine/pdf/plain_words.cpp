@@ -95,6 +95,31 @@ const Operator *findOperator(uint32_t key)
     return found == all.end() ? nullptr : found->second;
 }
 
+// "66&667" and "4s" are no slips of programs, as "0.-5", "1,5" and "1e-5" are.
+bool hasWrongBit(std::string_view word)
+{
+    const size_t longest = 16; // of a number
+    const auto isMeant = [](std::string_view one) {
+        const size_t point = one.find('.'), sign = one[0] == '-';
+        return (one.size() <= 3 && findOperator(keyOf(one)))
+            || (one.find_first_not_of("0123456789.", sign) == one.npos && one.find('.', point + 1) == one.npos
+                && one.size() > sign + (point != one.npos));
+    };
+    std::string other(word.substr(0, longest));
+    if (std::any_of(word.begin(), word.end(), [](char letter) { return letter >= 0 && letter < ' '; }))
+        return true;
+    if (word.size() > longest || isMeant(word))
+        return false;
+    for (char &letter : other)
+        for (int bit = 0; bit < 8 && letter != ','; ++bit) {
+            letter = char(letter ^ 1 << bit);
+            if (isMeant(other))
+                return true;
+            letter = char(letter ^ 1 << bit);
+        }
+    return false;
+}
+
 const char wrongOperands[] = "绘图指令的参数不符合标准", wrongPlace[] = "绘图指令的次序不符合标准",
            wrongPicture[] = "绘图内容中有不完整的图片";
 
@@ -117,6 +142,8 @@ public:
 
     kw_pdf_words read()
     {
+        const std::string sector(512, '\0'); // of a disk, that came back empty
+        result.torn = drawing.substr(0, drawing.find("ID")).find(sector) != drawing.npos;
         while (kw_pdf_read_word(text, &token)) {
             const char found = readOperand();
             if (found != Word && (found == Fault || count == most)) {
@@ -128,6 +155,7 @@ public:
                 const Operator *const known = word().size() > 3 ? nullptr : findOperator(keyOf(word()));
                 note(known ? use(*known, keyOf(word())) : mayBe ? nullptr : "绘图内容中有标准没有的指令");
                 result.lost = result.lost || (!known && !mayBe && isLetter); // there MuPDF may end
+                result.torn = result.torn || (!known && isCertain && !mayBe && hasWrongBit(word()));
                 count = 0;
             }
         }
@@ -165,6 +193,7 @@ private:
     Operand operands[most] = {};
     int count = 0, mayBe = 0;                               // `mayBe`: unknown words
     bool in_text = false, clip = false;                     // the path waits for being painted
+    bool isCertain = true;                                  // that no pixels are read as words
     bool is_dot = false;                                    // some part of it
     int depth = 0;                                          // of lists within each other
     double number = 0, least = 0, largest = 0, box[4] = {}; // the latest one, those of a list; of a letter
@@ -205,8 +234,10 @@ private:
         const double mostOfWhole = 1e9;
         number = token.value;
         const bool isLarge = std::fabs(number) >= mostOfWhole; // MuPDF reads another one
-        if ((token.is_odd && !isLarge) || token.length > longest)
+        if ((token.is_odd && !isLarge) || token.length > longest) {
+            result.torn = result.torn || (isCertain && !mayBe && hasWrongBit(word()));
             return Fault;
+        }
         note(isLarge ? wrongOperands : nullptr);
         return number < 0 ? 'D' : token.number < 0 || number > 7 ? 'C' : number > 2 ? 'B' : 'A';
     }
@@ -376,6 +407,9 @@ private:
         now.is_light[isLine] = numbers && all([=](const Operand &one) {
             return numbers == 4 ? one.value < 1 - pale : one.value > pale;
         });
+        const bool isBlack = count == 4 && operands[3].value == 1
+            && std::all_of(operands, operands + 3, [](const Operand &one) { return one.value == 0; });
+        result.inks = result.inks || isNamed || *found.operands == 'c' || (count == 4 && !isBlack);
         if (*found.operands != 'c') {
             space = isNamed ? name : devices[std::min(count, 4)];
             return fit(found.operands);
@@ -408,7 +442,11 @@ private:
                 now.matrix.scale());
         const bool paints = found.part == Paints ? key != 'n'
                                                  : *found.operands && strchr("st", *found.operands);
+        const char sign = char(key >> 8 ? key >> 8 : key);
+        const bool strokes = strchr("SsBb", sign) || now.letters, fills = !strchr("Ss", sign);
         result.paints += paints;
+        result.inks = result.inks
+            || (paints && ((fills && now.colours[0].empty()) || (strokes && now.colours[1].empty())));
         if (paints && kind == DRAWN_CELL && now.colours[0].empty() && now.colours[1].empty())
             return "图案的颜色取决于它所在的绘图内容";
         switch (found.part) {
@@ -430,13 +468,12 @@ private:
             clip = true; // many drawings have it before its path, and everybody clips
             return nullptr;
         case Paints: {
-            const char first = char(key >> 8 ? key >> 8 : key);
             const bool isClip = clip && pieces.empty(),
-                       isDot = now.is_round && strchr("SsBb", first) // 8.5.3.2: MuPDF leaves it out
-                && (is_dot || (isPoint() && strchr("sb", first)));
+                       isDot = now.is_round && strchr("SsBb", sign) // 8.5.3.2: MuPDF leaves it out
+                && (is_dot || (isPoint() && strchr("sb", sign)));
             clip = is_dot = false;
-            if (first != 'n')
-                findHair(strchr("fF", first));
+            if (sign != 'n')
+                findHair(strchr("fF", sign));
             points.clear();
             pieces.clear();
             return isClip || isDot ? wrongPlace : nullptr;
@@ -473,11 +510,17 @@ private:
             break;
         case keyOf("BI"):
             ++result.paints;
+            result.inks = true;
             findThinThing();
-            return passPicture();
+        {
+            const char *const fault = passPicture();
+            isCertain = isCertain && !fault;
+            return fault;
+        }
         case keyOf("Do"):
         case keyOf("sh"):
             ++result.paints;
+            result.inks = true;
             result.lost = result.lost || std::fabs(m.e) + std::fabs(m.f) > farthest;
             if (key == keyOf("Do"))
                 findThinThing();

@@ -22,7 +22,9 @@ struct kw_pdf_asked {
 struct kw_pdf_words {
     const char *fault = nullptr; // what isn't plain first, for the user
     bool lost = false;           // MuPDF shows less of it, or elsewhere at each size
+    bool torn = false;           // a word has a wrong bit: no program writes it
     int paints = 0;              // how often
+    bool inks = false;           // in colours that overprint may change: others than black, gray and RGB
     std::vector<kw_pdf_asked> asked; // mostly once each
 };
 kw_pdf_words kw_pdf_read_words(std::string_view drawing, kw_pdf_drawn kind);

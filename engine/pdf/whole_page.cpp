@@ -8,6 +8,7 @@
 #include "engine/mupdf/time_limit.h"
 #include "engine/fitz/lost_pictures.h"
 #include "engine/ofd/read/page.h"
+#include "engine/pdf/damage.h"
 #include "engine/pdf/masks.h"
 
 #include <algorithm>
@@ -161,6 +162,11 @@ void kw_check_readable(fz_context *ctx, fz_page *page, const fz_cookie *cookie, 
         || ((cookie->errors > 0 || kw_lacks_pictures()) && isBlank(ctx, list)
             && (!pdf || wantsToPaint(ctx, pdf))))
         kw_refuse_page(ctx, kw_page_number(page));
+    pdf_obj *contents = pdf ? pdf_page_contents(ctx, pdf) : nullptr;
+    bool torn = kw_pdf_is_drawing_torn(ctx, contents);
+    for (int i = 0; i < pdf_array_len(ctx, contents) && !torn; ++i)
+        torn = kw_pdf_is_drawing_torn(ctx, pdf_array_get(ctx, contents, i));
+    kw_has_met_damage = kw_has_met_damage || torn;
 }
 
 void kw_check_content(fz_context *ctx, pdf_document *pdf, int page)

@@ -44,8 +44,8 @@ struct kwpw_sheets {
     int page;
     unsigned flags;
     float dpi;
-    bool hasForms;                 // the page stands in the file as these
-    std::vector<sheet_form> forms; // else it is drawn from the job
+    bool hasForms; // the page stands in the file as these, else they are below its picture, drawn from the job
+    std::vector<sheet_form> forms;
     print_job job;
 };
 
@@ -187,15 +187,26 @@ void readBack(fz_context *ctx, const kwpw_sheets *sheets)
     });
 }
 
+// What becomes a picture has its letters below that, and can be searched.
 bool drawPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job)
 {
-    fz_matrix toPage;
-    if (kw_has_masks(ctx, job->page) || !kw_pdf_device_can_write(ctx, job->list))
-        return false;
-    sheets->reaches = sheets->reaches || kw_draws_beyond_edge(ctx, job->page);
-    pdf_obj *form = kw_pdf_draw_form(ctx, sheets->sheets, job->list, job->bounds, &toPage);
-    sheets->forms.push_back({ form, toPage });
-    return true;
+    const auto add = [=](fz_display_list *list) {
+        fz_matrix toPage;
+        pdf_obj *form = kw_pdf_draw_form(ctx, sheets->sheets, list, job->bounds, &toPage);
+        sheets->forms.push_back({ form, toPage });
+    };
+    const bool isWhole = !kw_has_masks(ctx, job->page) && kw_pdf_device_can_write(ctx, job->list);
+    if (isWhole) {
+        sheets->reaches = sheets->reaches || kw_draws_beyond_edge(ctx, job->page);
+        add(job->list);
+    } else {
+        kw_with(ctx, kw_letters_beside_masks(ctx, job->page, job->list), fz_drop_display_list,
+            [=](fz_display_list *letters) {
+                if (kw_pdf_device_can_write(ctx, letters))
+                    add(letters);
+            });
+    }
+    return isWhole;
 }
 
 // Where that fails, the page can still be drawn.
@@ -263,9 +274,8 @@ kwpw_result kwpw_sheets_add_page(kwpw_sheets *sheets, int page, int rotation, co
             loadJob(ctx, job, page, flags);
         }
         ::place(job, from, resolution, turn);
-        if (sheets->hasForms)
-            addForms(ctx, sheets, job, to);
-        else
+        addForms(ctx, sheets, job, to);
+        if (!sheets->hasForms)
             addAsPicture(ctx, sheets, job, to);
     });
     if (result != KWPW_OK)

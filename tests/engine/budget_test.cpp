@@ -84,6 +84,20 @@ std::vector<std::string> tree(
     return objects;
 }
 
+// A scan in JBIG2 that is drawn anew again and again.
+std::string repeatedScan(int count)
+{
+    const std::string size("\0\0\x27\x10\0\0\x27\x10", 8), place(9, '\0'); // 10000 x 10000 pixels
+    const auto segment = [](int number, char kind, const std::string &data) {
+        return std::string{ 0, 0, char(number >> 8), char(number), kind, 0, 1, 0, 0, 0, char(data.size()) }
+        + data;
+    };
+    std::string all = segment(0, 48, size + std::string(11, '\0'));
+    for (int i = 1; i <= count; ++i)
+        all += segment(i, 38, size + place + std::string("\0\x03\xff\xfd\xff\x02\xfe\xfe\xfe\xff\xac", 11));
+    return all;
+}
+
 std::string patternPdf(const std::string &matrix, const std::string &step, const std::string &box)
 {
     return pdfWith("/Pattern cs /P scn 0 0 600 900 re f", "/Pattern<</P 5 0 R>>",
@@ -147,6 +161,22 @@ TEST_F(Budget, NoSmallFileTakesLongOrMuchMemory)
                     "/Subtype/Image/Width 200000/Height 200000/ColorSpace/DeviceCMYK/BitsPerComponent 8"
                     "/Filter/FlateDecode",
                     packed(std::string(1000, '\0'))) }) },
+        { "fonts.pdf",
+            pdfWith("BT /F 9 Tf 9 400 Td <0001> Tj ET", "/Font<</F 5 0 R>>",
+                { "<</Type/Font/Subtype/Type0/BaseFont/A/Encoding/Identity-H/DescendantFonts[6 0 R]>>",
+                    "<</Type/Font/Subtype/CIDFontType2/BaseFont/A/CIDSystemInfo<</Registry(Adobe)"
+                    "/Ordering(GB1)/Supplement 0>>/W["
+                        + repeated("0 65535 9 ", 60000) + "]>>" }) },
+        { "fax.pdf",
+            pdfWith("600 0 0 900 0 0 cm /I Do", "/XObject<</I 5 0 R>>",
+                { pdfStream("/Subtype/Image/Width 60000/Height 900000/ColorSpace/DeviceGray/BitsPerComponent 1"
+                            "/Filter/CCITTFaxDecode/DecodeParms<</K -1/Columns 60000/Rows 900000>>",
+                    std::string(900000, '\xff')) }) },
+        { "scan.pdf",
+            pdfWith("600 0 0 900 0 0 cm /I Do", "/XObject<</I 5 0 R>>",
+                { pdfStream("/Subtype/Image/Width 10000/Height 10000/ColorSpace/DeviceGray/BitsPerComponent 1"
+                            "/Filter/JBIG2Decode",
+                    repeatedScan(5000)) }) },
         { "hairs.pdf", patternPdf("0.00001 .1 0 1 0 0", "2", "2 2") },
         { "steps.pdf", patternPdf("1 0 0 1 0 0", "0.05", "1000 1000") },
         { "line.ofd", // from the right, with words from the left that stand in the file the other way round
@@ -215,6 +245,41 @@ TEST_F(Budget, LargePlansCanBeReadAfterTheirConversion)
     kwpw_page *page = ops->load_page(doc, 1);
     EXPECT_EQ(colour(page, 400, 500), "000000");
     ops->drop_page(page);
+}
+
+// Also where nobody handed the drawing a limit of its own.
+TEST_F(Budget, ADrawingEndsWithIt)
+{
+    const TestContext ctx;
+    const float red[] = { 1, 0, 0 };
+    const fz_rect page = { 0, 0, 2000, 2000 };
+    fz_display_list *list = fz_new_display_list(ctx, page);
+    fz_device *recorder = fz_new_list_device(ctx, list);
+    for (int i = 0; i < 3000; ++i) {
+        fz_path *path = fz_new_path(ctx);
+        fz_rectto(ctx, path, 1, 1, 1999, 1998);
+        fz_fill_path(
+            ctx, recorder, path, 0, fz_identity, fz_device_rgb(ctx), red, 0.5f, fz_default_color_params);
+        fz_drop_path(ctx, path);
+    }
+    fz_close_device(ctx, recorder);
+    fz_drop_device(ctx, recorder);
+    fz_pixmap *pixels = fz_new_pixmap(ctx, fz_device_rgb(ctx), 2000, 2000, nullptr, 0);
+    fz_device *device = fz_new_draw_device(ctx, fz_identity, pixels);
+    bool raised = false;
+    fz_var(raised);
+    const kw_budget before = kw_open_budget(nullptr, ctx, 0.05);
+    const double begin = time();
+    fz_try(ctx) fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, nullptr);
+    fz_catch(ctx) raised = true;
+    const double taken = time() - begin;
+    kw_close_budget(before);
+    EXPECT_TRUE(raised);
+    EXPECT_LT(taken, 0.5);
+    fz_close_device(ctx, device);
+    fz_drop_device(ctx, device);
+    fz_drop_pixmap(ctx, pixels);
+    fz_drop_display_list(ctx, list);
 }
 
 TEST_F(Budget, ErrorsOfCppDestroyWhatTheyPass)

@@ -184,21 +184,25 @@ TEST_F(CutFonts, ReadNoTableBehindTheEndOfTheirFile)
     EXPECT_EQ(kw_find_cff(std::string("OTTO\xff\xff", 6) + std::string(30, '\0')).second, size_t(0));
 }
 
-// Two fonts may share a file: one that pages draw with, and one for what is filled in.
+// Two fonts may share a file: one that pages draw with, and one for what is filled in. Nobody can fill in
+// anything with a part of a font, whether its name tells that or not.
 TEST_F(CutFonts, KeepEveryLetterForForms)
 {
-    const TestContext ctx;
-    const std::string path = twoPages(CFF);
-    const int before = firstPage(path).outlines;
-    fz_document *file = fz_open_document(ctx, path.c_str());
-    pdf_document *pdf = pdf_document_from_fz_document(ctx, file);
-    pdf_obj *own = pdf_dict_getp(ctx, pdf_lookup_page_obj(ctx, pdf, 0), "Resources/Font/F"),
-            *form = pdf_dict_put_dict(
-                ctx, pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root)), PDF_NAME(AcroForm), 1);
-    pdf_dict_putp_drop(ctx, form, "DR/Font/Fill", pdf_add_object_drop(ctx, pdf, pdf_copy_dict(ctx, own)));
-    kw_pdf_cut_fonts(ctx, pdf, 0, 1);
-    pdf_save_document(ctx, pdf, path.c_str(), nullptr);
-    fz_drop_document(ctx, file);
-    EXPECT_EQ(firstPage(path, "AcroForm/DR/Font/Fill").outlines, before);
-    EXPECT_EQ(firstPage(path).outlines, 2) << "what the page shows needs no more for that";
+    for (const auto &[kind, whole] : { std::pair(CFF, true), { TYPE1, false } }) {
+        const TestContext ctx;
+        const std::string path = twoPages(kind);
+        const int before = firstPage(path).outlines;
+        fz_document *file = fz_open_document(ctx, path.c_str());
+        pdf_document *pdf = pdf_document_from_fz_document(ctx, file);
+        pdf_obj *own = pdf_dict_getp(ctx, pdf_lookup_page_obj(ctx, pdf, 0), "Resources/Font/F"),
+                *form = pdf_dict_put_dict(
+                    ctx, pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root)), PDF_NAME(AcroForm), 1);
+        pdf_dict_putp_drop(ctx, form, "DR/Font/Fill",
+            whole ? pdf_add_object_drop(ctx, pdf, pdf_copy_dict(ctx, own)) : pdf_keep_obj(ctx, own));
+        kw_pdf_cut_fonts(ctx, pdf, 0, 1);
+        pdf_save_document(ctx, pdf, path.c_str(), nullptr);
+        fz_drop_document(ctx, file);
+        EXPECT_EQ(firstPage(path, "AcroForm/DR/Font/Fill").outlines, whole ? before : 2);
+        EXPECT_EQ(firstPage(path).outlines, 2) << "what the page shows needs no more for that";
+    }
 }

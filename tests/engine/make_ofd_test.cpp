@@ -912,9 +912,13 @@ TEST_F(MakeOfd, KeepsFieldsAboveTheShapesThatTheyStandOn)
 // There and back, also where stamps become content.
 TEST_F(MakeOfd, KeepsWhatNotesSay)
 {
-    const std::string pdf = pdfFile({ "" },
-        "/Annots[<</Subtype/Text/Rect[9 70 29 90]/Contents(First\\rline)/F 4/M(D:20240506070809Z)>>"
-        "<</Subtype/Caret/Rect[50 70 70 90]/Contents(Second)/F 4/M(D:20240506070809Z)>>]");
+    std::string bytes = readFile(pdfFile({ "" },
+        "/Annots[40 0 R<</Subtype/Caret/Rect[50 70 70 90]/Contents(Second)/F 4/M(D:20240506070809Z)>>"
+        "41 0 R<</Subtype/Text/Rect[9 70 29 90]/T(B)/Contents(Yes)/F 30/IRT 41 0 R>>]"));
+    bytes.insert(bytes.find("trailer"),
+        object(40, "<</Subtype/Text/Rect[9 70 29 90]/Contents(First\\rline)/F 4/M(D:20240506070809Z)>>")
+            + object(41, "<</Subtype/Text/Rect[9 70 29 90]/T(A)/Contents(Why?)/F 30/IRT 40 0 R>>"));
+    const std::string pdf = writeFile("notes.pdf", bytes);
     const std::string back = testFolder() + "/back.pdf";
     ASSERT_EQ(ops->library_init(0, 0), 0);
     ops->library_set_option_a(2);
@@ -928,7 +932,7 @@ TEST_F(MakeOfd, KeepsWhatNotesSay)
         for (kwpw_annot *note = ops->page_first_annot(page); note; note = ops->annot_next(note))
             notes += ops->annot_get_remark(note) + std::string(" ")
                 + std::to_string(ops->annot_get_last_mod_date(note)) + " ";
-        EXPECT_EQ(notes, "First\nline 1714979289 Second 1714979289 ") << file;
+        EXPECT_EQ(notes, "First\nline\nA：Why?\nB：Yes 1714979289 Second 1714979289 ") << file;
         ops->drop_page(page);
     }
     EXPECT_NE(readFile(back).find("/Subtype/Text"), std::string::npos) << "a sign, no box for text";

@@ -218,6 +218,8 @@ TEST_F(Masks, ForPaperGoAlongToOtherFiles)
         EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
         EXPECT_FALSE(showsInk(print, 5, 14)) << file;
         EXPECT_TRUE(showsInk(print, 25, 35)) << file;
+        EXPECT_FALSE(has(textOfFile(print), "secret")) << file;
+        EXPECT_TRUE(has(textOfFile(print), "public")) << file;
     }
 }
 

@@ -425,6 +425,20 @@ TEST(PreparedPdf, PackedObjectsStayAsTheyWereSealed)
     EXPECT_EQ(Signed(writeFile("after.pdf", revisedPdf(sealed, { { 7, begin } }))).verify(provider), "0");
 }
 
+// As ConTeXt writes objects that hold nothing.
+TEST(PreparedPdf, AWordForNothingCostsNoObjectPackedWithIt)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const PdfFile file({ "1 1 1 rg", "1 1 1 rg" }, 210, 297);
+    const std::string original = revisedPdf(readFile(file.name), { { 6, pdfStream("", green) } });
+    Signed document(
+        writeFile("nil.pdf", packed(original, "/N 2/First 9", "15 0 5 4 nil " + page(ownPage))));
+    EXPECT_EQ(colorAt(document, 2, 50, 50), "090");
+    ASSERT_EQ(document.sign(provider), KWPW_OK) << document.message();
+    EXPECT_EQ(Signed(document.save("sealed.pdf")).verify(provider), "0");
+}
+
 // Whatever is wrong with the file: what its tables list is shown, and nothing else that lies in it.
 TEST(PreparedPdf, ADamagedFileShowsNothingNew)
 {

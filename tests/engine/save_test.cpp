@@ -142,6 +142,23 @@ TEST_F(SavePdf, KeepsTheBytesOfAnUnchangedDocument)
     EXPECT_EQ(readFile(copy), before);
 }
 
+// Else copies would be much larger than what they were made of. Changes go behind them like behind others.
+TEST_F(SavePdf, CopiesOfPackedObjectsArePackedToo)
+{
+    const std::string source = writeFile("packed.pdf", packedPdf()), copy = testFolder() + "/copy.pdf";
+    ASSERT_EQ(
+        ops->document_convert_file(source.c_str(), copy.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    const std::string bytes = readFile(copy);
+    EXPECT_NE(bytes.find("/ObjStm"), bytes.npos);
+    EXPECT_EQ(bytes.find("/Annots"), bytes.npos) << "pages stand within";
+    EXPECT_EQ(pagesIn(copy), 3);
+    kwpw_document *const doc = open(copy);
+    ASSERT_EQ(ops->delete_page(doc, 2), KWPW_OK);
+    EXPECT_EQ(ops->save_document(doc), KWPW_OK);
+    ops->close_document(doc);
+    EXPECT_EQ(pagesIn(copy), 2);
+}
+
 TEST_F(SavePdf, WritesEveryEditAndGoesOnWithTheNewFile)
 {
     const PdfFile file({ "1 0 0 rg", "0 1 0 rg", "0 0 1 rg" }, 100, 100);
@@ -493,10 +510,12 @@ TEST_F(SavePdf, LeavesNothingOfACommentThatOthersName)
             { "<</Type/Annot/Subtype/Text/Rect[0 0 9 9]/Contents(secret)/RC(<p>secret</p>)/Popup 21 0 "
               "R/AP<</N "
               "23 0 R>>>>",
-                "=3 <</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[@ 0 R 21 0 R 22 0 R]>>",
+                "=3 <</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[@ 0 R 21 0 R 22 0 R 24 0 R]>>",
                 "=21 <</Type/Annot/Subtype/Popup/Rect[9 9 50 50]/Parent @ 0 R/Contents(secret)>>",
                 "=22 <</Type/Annot/Subtype/Text/Rect[0 0 9 9]/Contents(answer)/F 30/IRT @ 0 R>>",
-                "=23 <</Type/XObject/Subtype/Form/BBox[0 0 9 9]/Length 8>>stream\n(secret)\nendstream" })));
+                "=23 <</Type/XObject/Subtype/Form/BBox[0 0 9 9]/Length 8>>stream\n(secret)\nendstream",
+                "=24 <</Type/Annot/Subtype/Text/Rect[0 0 9 9]/F 14/IRT @ 0 R/StateModel(Review)"
+                "/State(Accepted)>>" })));
     for (const bool deleted : { false, true }) {
         const std::string copy = writeFile("left.pdf", readFile(name));
         kwpw_document *doc = open(copy);
@@ -504,21 +523,22 @@ TEST_F(SavePdf, LeavesNothingOfACommentThatOthersName)
         kwpw_annot *annot = ops->page_first_annot(page);
         if (deleted) {
             EXPECT_EQ(ops->page_delete_annot(annot), KWPW_OK);
-        } else {
-            EXPECT_EQ(ops->annot_set_remark(annot, "other"), KWPW_OK);
-            EXPECT_EQ(ops->annot_notify(annot), KWPW_OK);
+            annot = ops->page_first_annot(page);
         }
+        EXPECT_EQ(ops->annot_set_remark(annot, deleted ? "answered" : "other"), KWPW_OK);
+        EXPECT_EQ(ops->annot_notify(annot), KWPW_OK);
         EXPECT_EQ(ops->save_document(doc), KWPW_OK);
         ops->close_document(doc);
         const std::string left = readFile(copy);
         EXPECT_EQ(left.find("/Contents(secret)"), std::string::npos) << left;
         EXPECT_EQ(left.find("<p>secret"), std::string::npos) << left;
         EXPECT_EQ(left.find("(secret)") == std::string::npos, deleted) << "it still looks as it was drawn";
-        EXPECT_NE(left.find("(answer)"), std::string::npos);
+        EXPECT_NE(left.find("(answer"), std::string::npos);
         EXPECT_EQ(left.find("/F 30") == std::string::npos, deleted) << "nobody would see that it is there";
+        EXPECT_NE(left.find("/F 14"), std::string::npos) << "nobody asks what was accepted";
         doc = open(copy);
         page = ops->load_page(doc, 1);
-        EXPECT_EQ(ops->page_count_annots(page), deleted ? 1 : 2);
+        EXPECT_EQ(ops->page_count_annots(page), deleted ? 2 : 3);
         ops->close_document(doc);
     }
 }

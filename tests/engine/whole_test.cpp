@@ -26,12 +26,12 @@ PackageParts without(PackageParts parts, const std::string &name)
 }
 
 // A page with a form of these bytes, that another revision has added to two empty pages.
-std::string pdfWith(const std::string &content)
+std::string pdfWith(const std::string &content, const std::string &entries = "/Filter/FlateDecode")
 {
     const PdfFile file({ "1 0 0 rg", "0 1 0 rg" }, 100, 100);
     return revisedPdf(readFile(file.name),
         { { 3, "<</Type/Page/Parent 2 0 R/Resources<</Font<</F 9 0 R>>>>/Contents 8 0 R>>" },
-            { 8, pdfStream("/Filter/FlateDecode", content) },
+            { 8, pdfStream(entries, content) },
             { 9, "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>" } });
 }
 
@@ -69,6 +69,11 @@ TEST(Whole, WhatADocumentLacksIsToldAndNotSealed)
             "文件末尾缺失，最后保存的内容可能已丢失；第 2 页有内容缺失", false },
         { "a wrong sum", "a.pdf", pdfWith(drawing.substr(0, drawing.size() - 1) + "?"), "第 1 页有内容已损坏",
             false },
+        { "slips in a drawing that is not packed", "a.pdf",
+            pdfWith("0 0 99 99 re f 0 0.0.1 1,5 rg 1e-5 --2 9 9 re fQ nan", ""), "", true },
+        { "a wrong bit in its numbers", "a.pdf", pdfWith("0 0 1 rg 0 0 99 9y re f", ""), "第 1 页有内容已损坏",
+            false },
+        { "one in its operators", "a.pdf", pdfWith("0 0 1 rg 0 0 99 99 rm f", ""), "第 1 页有内容已损坏", false },
         { "no sum", "a.pdf", pdfWith(drawing.substr(0, drawing.size() - 4)), "", true },
     };
     for (const auto &test : cases) {

@@ -534,6 +534,16 @@ TEST_F(DocumentWindow, whoOnlyReadsADamagedDocumentLeavesItsFileAsItCame)
     window->setting()->setValue("SaveDocBeforeClose", false);
 }
 
+// As half of a file that a server has sent: the copy is in order, and what is lost stays lost.
+TEST_F(DocumentWindow, hostsHearWhatASavedCopyLacks)
+{
+    const QByteArray whole = ofdOf({ "one", "two" });
+    IKWFixedChildFrame *frame = open(write("half.ofd", whole.left(whole.size() - 30)));
+    ASSERT_TRUE(frame);
+    EXPECT_TRUE(frame->invoke("saveFile", { folder.filePath("copy.ofd") }).toBool());
+    EXPECT_TRUE(lastUnheard(window.get()).contains("文件末尾缺失"));
+}
+
 // What other pages lack is nothing to who takes these.
 TEST_F(DocumentWindow, chosenPagesAreExportedFromADamagedDocument)
 {

@@ -174,6 +174,25 @@ TEST(PrintLayout, givesScansTheirTrueSize)
     EXPECT_EQ(parts[0].clip.size(), QSizeF(600, 900));
 }
 
+TEST(PrintLayout, meetsFormsThatWerePrintedBefore)
+{
+    PrintLayout layout;
+    layout.pages = { 1 };
+    layout.sheet = QSizeF(600, 840);
+    layout.printable = QRectF(10, 20, 580, 760); // more margin below than above
+    layout.scale = 1;
+    for (const bool centred : { true, false }) {
+        layout.centred = centred;
+        const PrintedPart upright = layout.partsOf(0, [](int) { return QSizeF(800, 1120); }).value(0);
+        EXPECT_EQ(upright.place, layout.printable);
+        EXPECT_EQ(upright.clip.topLeft() * 0.75, layout.printable.topLeft()) << "nothing has moved";
+        const PrintedPart turned = layout.partsOf(0, [](int) { return QSizeF(1120, 800); }).value(0);
+        EXPECT_EQ(turned.place, layout.printable);
+        EXPECT_EQ(QPointF(turned.clip.top(), 1120 - turned.clip.right()) * 0.75, layout.printable.topLeft());
+        EXPECT_EQ(layout.partsOf(0, [](int) { return QSizeF(10, 10); }).value(0).clip.size(), QSizeF(10, 10));
+    }
+}
+
 // The margin at one end of the paper may come to lie on either side of a sheet that is read across.
 TEST(PrintLayout, staysWithinTheMarginsHoweverASheetIsTurned)
 {

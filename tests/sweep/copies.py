@@ -58,9 +58,13 @@ def words_of(path):
 def pieces(page, box, text):
     """Chinese lines have no blanks: somebody masks a name within them."""
     size = 3 if len(text) > 3 and all(ord(letter) > 0x2e80 for letter in text) else len(text)
-    step = (box[2] - box[0]) / len(text)
-    return [(page, (box[0] + at * step, box[1], box[0] + min(at + size, len(text)) * step, box[3]), text[at:at + size])
-            for at in range(0, len(text), size)]
+    left, top, right, bottom = box
+    upright = bottom - top > right - left  # one below the other
+    step = (bottom - top if upright else right - left) / len(text)
+    for at in range(0, len(text), size):
+        ends = [(top if upright else left) + place * step for place in (at, min(at + size, len(text)))]
+        part = (left, ends[0], right, ends[1]) if upright else (ends[0], top, ends[1], bottom)
+        yield page, part, text[at:at + size]
 
 
 def is_on_page(box, size):
@@ -174,7 +178,7 @@ def texts_of_package(path):
             if name.lower().endswith(('.ttf', '.otf')):
                 shown += font_texts(data)
             elif name.lower().endswith('.xml'):
-                text = re.sub('<ofd:Glyphs>[^<]*', '', data.decode('utf-8', 'replace'))
+                text = re.sub('<ofd:(Glyphs|AbbreviatedData)>[^<]*', '', data.decode('utf-8', 'replace'))
                 (shown if 'Pages/' in name else found).append(html.unescape(re.sub('<[^>]*>', ' ', text)))
                 found += [html.unescape(value) for value in re.findall('="([^"]*)"', text) if len(value) > 9]
             else:

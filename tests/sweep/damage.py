@@ -5,9 +5,9 @@
 
 Each document is cut off at ten places, gets one bit flipped at ten others, and suffers what files do on their way:
 a download that ended with zeros or a page of the server, line ends that a text transfer has changed, a sector that a
-disk has lost. What opens must look as before, or
-the engine must say what it lacks (document_get_damage); with --seal, it must not take that seal (PIN on
-standard input). Prints a line for each that fails, and the sum."""
+disk has lost. What opens must look as before, or the engine must say what it lacks (document_get_damage); with
+--seal, it must not take that seal (PIN on standard input). Prints a line for each that fails, and the sum. What has
+no sum may still read well with a wrong bit, "451 492 l" for "441 492 l": nobody can tell."""
 import argparse
 import collections
 import ctypes
@@ -62,7 +62,7 @@ def damaged(data, times, chance):
 def takes_seal(options, name):
     driver = os.path.join(options.build, 'inst/bin/engine-driver')
     done = subprocess.run([driver, 'sign', name, name + '.sealed', '--seal', options.seal, '--pages', '1', '--at',
-                           '50,50'], input=options.pin, capture_output=True, text=True, check=False)
+                           '0.1,0.1'], input=options.pin, capture_output=True, text=True, check=False)
     return done.returncode == 0
 
 

@@ -239,14 +239,14 @@ fz_rect shownPart(fz_context *ctx, ofd_document *doc, const ofd_page_signature &
     const int number = ofd_stamp_page(doc, &stamp);
     if (number < 1 || ofd_get_page_box(ctx, doc, BOX_PHYSICAL, number, &page))
         return fz_empty_rect;
-    const fz_rect seal = ofd_box_rect(ofd_stamp_shown_box(&stamp)), sheet = ofd_box_rect(page);
+    const fz_rect seal = ofd_box_rect(ofd_stamp_shown_box(&stamp)), sheet = ofd_box_rect(page),
+                  inside = fz_expand_rect(sheet, -0.01f); // places are rounded
     fz_rect part = fz_intersect_rect(seal, sheet);
     // Nobody misses what a whole page has no room for, unless the seal was made larger for it.
     const float rounded = 1;
-    const fz_rect most = fz_expand_rect(sheet, -0.1f); // places are rounded, too
-    if (seal.x0 <= most.x0 && seal.x1 >= most.x1 && stamp.box.w < float(stated.width) + rounded)
+    if (seal.x0 <= inside.x0 && seal.x1 >= inside.x1 && stamp.box.w < float(stated.width) + rounded)
         part = { seal.x0, part.y0, seal.x1, part.y1 };
-    if (seal.y0 <= most.y0 && seal.y1 >= most.y1 && stamp.box.h < float(stated.height) + rounded)
+    if (seal.y0 <= inside.y0 && seal.y1 >= inside.y1 && stamp.box.h < float(stated.height) + rounded)
         part = { part.x0, seal.y0, part.x1, seal.y1 };
     return part;
 }
