@@ -625,10 +625,8 @@ bool kw_pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at)
         pdf_delete_page(ctx, pdf, at);
         const bool readable = pdf_is_dict(ctx, page);
         gone = !readable || !isListed(ctx, pdf, page);
-        if (readable && gone && kw_pdf_delete_for_good(ctx, pdf)) {
+        if (readable && gone && kw_pdf_delete_page_for_good(ctx, pdf, page))
             emptyPage(ctx, pdf, page);
-            kw_pdf_set_pages_gone(pdf);
-        }
         kw_pdf_label_deleted(ctx, pdf, at);
     }
     fz_always(ctx) pdf_drop_obj(ctx, page);

@@ -123,7 +123,7 @@ TEST_F(DocumentWindow, asksBeforeHiddenCommentsGoAlong)
     }
 }
 
-TEST_F(DocumentWindow, whoTypesGoesOnInFullScreen)
+TEST_F(DocumentWindow, whoTypesGoesOnInFullScreenAndAfterALookAtAnotherDocument)
 {
     IKWFixedChildFrame *frame = openPages(1);
     KWDocViewScene *view = frame->getView();
@@ -140,4 +140,8 @@ TEST_F(DocumentWindow, whoTypesGoesOnInFullScreen)
         QCoreApplication::processEvents();
         EXPECT_EQ(QApplication::focusWidget(), typing) << i;
     }
+    const QPointer<IKWFixedChildFrame> other = openPages(1, "b.pdf");
+    other->closeTab();
+    ASSERT_TRUE(goes(other));
+    EXPECT_EQ(window->focusWidget(), typing);
 }

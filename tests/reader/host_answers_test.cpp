@@ -154,6 +154,35 @@ TEST_F(DocumentWindow, nothingOfAMaskedWordIsSeen)
     EXPECT_EQ(darkDots(), 0);
 }
 
+// A row of a list: what others earn stands beside their number, in larger letters, and the next row is near.
+TEST_F(DocumentWindow, aMaskedLineHidesItsLargestLettersAndNoOtherLine)
+{
+    const QByteArray text = "BT /F 10 Tf 50 700 Td (key) Tj /F 26 Tf 100 -2 Td (Secret) Tj "
+                            "/F 10 Tf 0 -18 Td (next) Tj ET 90 600 1 200 re f";
+    IKWFixedChildFrame *frame = open(write("a.pdf",
+        pdfOfObjects({ "<</Type/Catalog/Pages 2 0 R>>",
+            "<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 600 800]>>",
+            "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F<</Type/Font/Subtype/Type1"
+            "/BaseFont/Helvetica>>>>>>>>",
+            pdfStream("", text) })));
+    const auto darkDots = [&](double top, double height) { // in points, from the top of the page
+        const double px = 96 / 72.0;
+        const QImage part = frame->getDoc()->getPageImage(
+            1, QRectF(140 * px, top * px, 300 * px, height * px), 2);
+        int dark = 0;
+        for (int y = 0; y < part.height(); ++y)
+            for (int x = 0; x < part.width(); ++x)
+                dark += qGray(part.pixel(x, y)) < 128;
+        return dark;
+    };
+    const int next = darkDots(112, 20);
+    ASSERT_GT(next, 0);
+    ASSERT_GT(darkDots(70, 34), 0);
+    EXPECT_EQ(frame->invoke("maskKeyWord", { "key", 2 }), true);
+    EXPECT_EQ(darkDots(70, 34), 0);
+    EXPECT_EQ(darkDots(112, 20), next);
+}
+
 // Programs that read scans put their text there about: here narrower than the ink, and lower.
 TEST_F(DocumentWindow, nothingOfAMaskedWordIsSeenOnAScan)
 {

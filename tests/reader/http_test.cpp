@@ -56,6 +56,8 @@ TEST_F(HttpClient, downloadsAndTellsTheFileName)
     EXPECT_STREQ(client->downloadFileName(), "合同.ofd") << "a name is no path";
     EXPECT_EQ(get(http + "/gbk"), "text");
     EXPECT_STREQ(client->downloadFileName(), "合同.ofd");
+    EXPECT_EQ(get(http + "/as-mail"), "text");
+    EXPECT_STREQ(client->downloadFileName(), "合同 1.ofd");
     EXPECT_EQ(get(http + "/percent"), "text");
     EXPECT_STREQ(client->downloadFileName(), "增长100%合同.ofd");
     EXPECT_EQ(get(http + "/packed"), "text");

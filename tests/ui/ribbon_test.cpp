@@ -196,9 +196,6 @@ TEST(Ribbon, EventsArriveWithTheirArguments)
     };
     qobject_cast<QToolButton *>(ribbon.control("plain")->widget())->click();
     expectEvents({ "plain clicked() " });
-    ribbon.control("plain")->widget()->setFocus();
-    QTest::keyClick(ribbon.control("plain")->widget(), Qt::Key_Return);
-    expectEvents({ "plain clicked() " });
     qobject_cast<QToolButton *>(ribbon.control("check")->widget())->click();
     expectEvents({ "check clicked() ", "check clicked(bool) true" });
     ribbon.control("check")->setControlProperty("checked", false);

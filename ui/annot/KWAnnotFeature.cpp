@@ -9,6 +9,7 @@
 #include <QPointer>
 #include <QToolButton>
 #include <QWidgetAction>
+#include <QtMath>
 
 #include "base/KWLog.h"
 #include "document/IKWDocAnnotManager.h"
@@ -469,12 +470,15 @@ static QImage inkOf(const QImage &picture)
 }
 
 // The text of a scan stands only about where its ink does, and letters reach beyond their line. Has the place
-// grow until no letter is cut through, and to the end of the word that it ends in.
-static QRectF withInk(IKWDocument *document, int page, const QRectF &place, bool endsWord)
+// of these letters grow until none of them is cut through, and to the end of the word that it ends in.
+static QRectF withInk(IKWDocument *document, int page, const QVector<QRectF> &letters, bool endsWord)
 {
+    QRectF place;
+    for (const QRectF &letter : letters)
+        place |= letter;
     const qreal zoom = 2, height = place.height();
-    const QRectF area = place.adjusted(-height, -height / 2, height, height / 2)
-                            .intersected(QRectF(QPointF(), QSizeF(document->pageSize(page))));
+    const QRect area = place.adjusted(-height, -height / 2, height, height / 2).toAlignedRect()
+        & QRect(QPoint(), document->pageSize(page)); // whole pixels, as the picture has them
     const QImage ink = inkOf(document->getPageImage(page, area, float(zoom)));
     if (ink.isNull() || height <= 0)
         return place;
@@ -488,17 +492,24 @@ static QRectF withInk(IKWDocument *document, int page, const QRectF &place, bool
                     return true;
         return false;
     };
+    const auto cutsLetters = [&](int y) { // what stands between them, as the lines of a table, goes on
+        return std::any_of(letters.cbegin(), letters.cend(), [&](const QRectF &one) {
+            const int left = qFloor((one.left() - area.left()) * zoom);
+            return hasInk({ left, y, qCeil(one.width() * zoom) + 1, 1 });
+        });
+    };
     const int letter = qRound(height * zoom * 0.6), little = qMax(1, letter / 3), gap = qMax(1, letter / 4);
     // Letters that begin above or below; a line of a table would go on.
-    for (int i = 0; i < little && hasInk({ covered.left(), covered.top(), covered.width(), 1 }); ++i)
+    for (int i = 0; i < little && cutsLetters(covered.top()); ++i)
         covered.setTop(qMax(0, covered.top() - 1));
-    for (int i = 0; i < little && hasInk({ covered.left(), covered.bottom(), covered.width(), 1 }); ++i)
+    for (int i = 0; i < little && cutsLetters(covered.bottom()); ++i)
         covered.setBottom(qMin(room.bottom(), covered.bottom() + 1));
     for (int i = 0; i < little && hasInk({ covered.left(), covered.top(), 1, covered.height() }); ++i)
         covered.setLeft(qMax(0, covered.left() - 1));
     const int most = endsWord ? 2 * letter : little, reach = endsWord ? gap : 1;
     for (int i = 0; i < most && hasInk({ covered.right(), covered.top(), reach, covered.height() }); ++i)
         covered.setRight(qMin(room.right(), covered.right() + 1));
+    covered = covered.adjusted(-1, -1, 1, 1) & room; // the edges of letters are paler
     return QRectF(covered.x() / zoom + area.x(), covered.y() / zoom + area.y(), covered.width() / zoom,
         covered.height() / zoom)
         .united(place);
@@ -517,6 +528,20 @@ static bool endsWord(const stTextChars &hit, const stTextChars &text)
         return true;
     const QRectF here = last->rect, next = (last + 1)->rect; // a scan's text may have no spaces
     return next.left() < here.left() || next.left() - here.right() > here.height() / 4;
+}
+
+// All letters that stand in a line with this place: other fonts and sizes reach higher or lower. Much larger
+// ones are a watermark behind many lines.
+static QVector<QRectF> lineOf(const QRectF &place, const stTextChars &text)
+{
+    QVector<QRectF> line = { place };
+    for (const stTextChar &letter : text) {
+        const QRectF rect = letter.rect;
+        const qreal shared = qMin(rect.bottom(), place.bottom()) - qMax(rect.top(), place.top());
+        if (shared > qMin(rect.height(), place.height()) / 2 && rect.height() < 4 * place.height())
+            line.append(rect);
+    }
+    return line;
 }
 
 bool KWAnnotFeature::maskKeyWord(const QString &keyword, int extent)
@@ -544,14 +569,17 @@ bool KWAnnotFeature::maskKeyWord(const QString &keyword, int extent)
         QRectF place;
         for (const stTextChar &character : hit)
             place |= character.rect;
-        place.setBottom(
-            place.bottom() + place.height() / 8); // the tails of letters hang lower than their line
-        if (extent != Page)
-            place = withInk(document(), page, place, endsWord(hit, text->getText(page)));
+        if (extent == Page) {
+            place = QRectF(QPointF(), QSizeF(size));
+        } else {
+            const stTextChars letters = text->getText(page);
+            QVector<QRectF> covered = extent == Line ? lineOf(place, letters) : QVector<QRectF> { place };
+            for (QRectF &letter : covered) // their tails hang lower than their line
+                letter.setBottom(letter.bottom() + letter.height() / 8);
+            place = withInk(document(), page, covered, extent == Hit && endsWord(hit, letters));
+        }
         if (extent == Line)
             place = QRectF(0, place.top(), size.width(), place.height());
-        else if (extent == Page)
-            place = QRectF(QPointF(), QSizeF(size));
         if (extent != Page || places.isEmpty() || places.last().first != page) // hits come in their order
             places.append({ page, place });
     }

@@ -63,6 +63,8 @@ bool PrintLayout::readsAcross(const PageSize &pageSize) const
     return (sheet.width() > sheet.height()) != (!pages.isEmpty() && isTurned(pageSize(pages.first())));
 }
 
+// In its true size a page lies on the sheet as on its own paper, which may have been printed before: there the
+// printer's margins move nothing, they only cut.
 PrintedPart PrintLayout::onePage(int page, const QSizeF &size) const
 {
     PrintedPart part;
@@ -73,13 +75,18 @@ PrintedPart PrintLayout::onePage(int page, const QSizeF &size) const
     const double zoom = scale > 0
         ? scale * 72 / inch
         : qMin(printable.width() / upright.width(), printable.height() / upright.height());
-    const QSizeF shown = upright.boundedTo(printable.size() / zoom);
-    const QSizeF cut = (upright - shown) / (centred ? 2 : 1);
-    const QPointF corner = centred ? QPointF(cut.width(), cut.height()) : QPointF();
+    const QRectF room = scale == 1 ? QRectF(QPointF(), sheet) : printable;
+    QRectF whole(room.topLeft(), upright * zoom);
+    if (centred)
+        whole.moveCenter(room.center());
+    if (!whole.intersects(printable)) // a label
+        whole.moveTopLeft(printable.topLeft());
+    part.place = whole & printable;
+    const QPointF corner = (part.place.topLeft() - whole.topLeft()) / zoom;
+    const QSizeF shown = part.place.size() / zoom;
     part.clip = part.turned
         ? QRectF(size.width() - corner.y() - shown.height(), corner.x(), shown.height(), shown.width())
         : QRectF(corner, shown);
-    part.place = centred ? centredIn(printable, shown * zoom) : QRectF(printable.topLeft(), shown * zoom);
     return part;
 }
 

@@ -1,5 +1,6 @@
 #include "engine/ofd/write/version_files.h"
 
+#include "engine/fitz/util.h"
 #include "engine/ofd/read/bodies.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
@@ -341,7 +342,9 @@ private:
         if (!entry)
             return;
         doc->entry_index.erase(path);
+        doc->names_taken.erase(kw_ascii_lower(path));
         doc->entry_index[name] = entry;
+        doc->names_taken.emplace(kw_ascii_lower(name), 0);
         entry->path = name;
         entry->state = ENTRY_ADDED;
         fz_drop_buffer(ctx, entry->stored);
