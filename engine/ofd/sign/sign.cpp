@@ -210,36 +210,37 @@ static int removeFromList(fz_context *ctx, ofd_document *doc, const std::string 
     return code;
 }
 
+// Frees it.
+static int removeSignature(fz_context *ctx, ofd_document *doc, ofd_signature *signature)
+{
+    if (const int code = removeFromList(ctx, doc, signature->path))
+        return code;
+    deleteFiles(ctx, doc, signature->path);
+    doc->signatures.erase(std::find(doc->signatures.begin(), doc->signatures.end(), signature));
+    ofd_drop_signature(ctx, signature);
+    return 0;
+}
+
 int ofd_cancel_signature(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature)
 {
-    const auto found = std::find(doc->signatures.begin(), doc->signatures.end(), signature);
-    if (found == doc->signatures.end() || !doc->active)
+    if (!std::count(doc->signatures.begin(), doc->signatures.end(), signature))
         return OFD_ERROR_ARGUMENT;
     ofd_signature_files files;
     int code = ofd_read_signature_files(ctx, doc, signature->path, &files);
     if (!code && files.signed_value.empty())
         code = OFD_ERROR_NO_PART;
     code = code ? code : provider->cancel(files.signed_value);
-    code = code ? code : removeFromList(ctx, doc, signature->path);
-    if (code)
-        return code;
-    deleteFiles(ctx, doc, signature->path);
-    doc->signatures.erase(found);
-    ofd_drop_signature(ctx, signature);
-    return 0;
+    return code ? code : removeSignature(ctx, doc, signature);
 }
 
 int ofd_clear_signatures(fz_context *ctx, ofd_document *doc)
 {
     if (!doc->active || doc->active->signatures.empty())
         return OFD_ERROR_NO_NODE;
-    const int code = removeList(ctx, doc);
-    if (code)
-        return code;
-    for (const ofd_signature *signature : doc->signatures)
-        deleteFiles(ctx, doc, signature->path);
-    ofd_drop_signatures(ctx, doc);
-    return 0;
+    int code = 0;
+    while (!code && !doc->signatures.empty())
+        code = removeSignature(ctx, doc, doc->signatures.back());
+    return code || doc->active->signatures.empty() ? code : removeList(ctx, doc);
 }
 
 // ---- on their way from one copy of a document to another ----
@@ -353,9 +354,8 @@ int ofd_export_signature_zip(
 // False when there is anything else.
 static bool readZip(fz_context *ctx, fz_archive *archive, Files *files)
 {
-    for (int i = 0; i < fz_count_archive_entries(ctx, archive); ++i) {
-        const ofd_zip_entry *entry = ofd_archive_entry_at(archive, i);
-        std::string *file = entry ? fileNamed(files, entry->name) : nullptr;
+    for (const ofd_zip_entry *entry : kw_zip_entries(archive)) {
+        std::string *const file = fileNamed(files, entry->name);
         if (!file)
             return false;
         *file = ofd_take_content(ctx, fz_read_archive_entry(ctx, archive, entry->name.c_str()));

@@ -46,7 +46,7 @@ void addSorted(const Names &log, Names *order)
 }
 
 // Every part once. Parts stay where they stood; new ones follow.
-const std::vector<Part> *orderOf(fz_context *ctx, const Package &package)
+const std::vector<Part> *orderOf(const Package &package)
 {
     const ofd_document *doc = package.doc;
     const auto order = new std::vector<Part>;
@@ -68,12 +68,9 @@ const std::vector<Part> *orderOf(fz_context *ctx, const Package &package)
     if (package.sorted)
         addSorted(*doc->read_log, &log);
     std::for_each(log.begin(), log.end(), addNamed);
-    const int count = doc->archive ? fz_count_archive_entries(ctx, doc->archive) : 0;
-    for (int i = 0; i < count; ++i) {
-        const ofd_zip_entry *archived = ofd_archive_entry_at(doc->archive, i);
-        if (archived && archived->name.back() != '/')
+    for (const ofd_zip_entry *archived : kw_zip_entries(doc->archive))
+        if (archived->name.back() != '/')
             add(archived, nullptr);
-    }
     for (const ofd_entry *entry : doc->entries)
         addNamed(entry->path);
     return order;
@@ -112,7 +109,7 @@ void writePackage(fz_context *ctx, fz_output *out, void *user)
     ofd_zip_writer *zip = ofd_new_zip_writer(ctx, out);
     fz_try(ctx)
     {
-        package->order = orderOf(ctx, *package);
+        package->order = orderOf(*package);
         if (package->sorted)
             ofd_stamp_next_zip_entry(zip);
         for (size_t i = 0; i < package->order->size(); ++i)
