@@ -126,6 +126,16 @@ bool isOpen(ofd_document *doc, const ofd_signature *signature, const std::string
     return signature && signature->open_annotations.count(ofd_part_name(doc, annotations));
 }
 
+// The first page for which `judge(page, annotations)` finds something, or nothing out.
+template <class Judge> kw_finding<int> findPage(fz_context *ctx, ofd_document *doc, const Judge &judge)
+{
+    auto paths = ofd_list_annot_paths(ctx, doc);
+    for (const fixpage *page : doc->pages)
+        if (const Answer answer = judge(page, paths[page->id]); answer.value || answer.untold)
+            return { page->number, answer.untold };
+    return {};
+}
+
 } // namespace
 
 kw_finding<int> ofd_find_covered_page(
@@ -133,45 +143,30 @@ kw_finding<int> ofd_find_covered_page(
 {
     if (signature->open_annotations.empty())
         return {};
-    auto paths = ofd_list_annot_paths(ctx, doc);
-    for (const fixpage *page : doc->pages) {
-        const std::string &path = paths[page->id];
-        const Answer answer = !path.empty() && isOpen(doc, signature, path)
-            ? ask(ctx, doc, page, isCovered, masks, "covered")
-            : Answer();
-        if (answer.value || answer.untold)
-            return { page->number, answer.untold };
-    }
-    return {};
+    return findPage(ctx, doc, [&](const fixpage *page, const std::string &annotations) {
+        return isOpen(doc, signature, annotations) ? ask(ctx, doc, page, isCovered, masks, "covered")
+                                                   : Answer();
+    });
 }
 
 kw_finding<int> ofd_find_two_faced_page(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
 {
-    if (doc->pages.empty()) // as long as a protected document is locked
-        return {};
-    bool anySubstitutes = false;
-    for (const auto &[path, role] : ofd_list_shown_parts(ctx, doc)) {
-        if (role != PART_CONTENT) // templates and resources belong to any page
-            continue;
-        const ofd_part_facts &facts = ofd_facts_of(ctx, doc, path);
-        if (facts.is_far)
-            return { 1, nullptr };
-        anySubstitutes = anySubstitutes || facts.substitutes;
-    }
-    auto paths = ofd_list_annot_paths(ctx, doc);
-    for (const fixpage *page : doc->pages) {
-        if (ofd_facts_of(ctx, doc, page->path).is_far)
-            return { page->number, nullptr };
-        const std::string &path = paths[page->id];
+    bool substitutes = false, isFar = false;
+    for (const auto &[path, role] : ofd_list_shown_parts(ctx, doc))
+        if (role == PART_CONTENT) { // templates and resources belong to any page
+            const ofd_part_facts &facts = ofd_facts_of(ctx, doc, path);
+            substitutes = substitutes || facts.substitutes;
+            isFar = isFar || facts.is_far;
+        }
+    return findPage(ctx, doc, [&](const fixpage *page, const std::string &path) {
+        const ofd_part_facts &facts = ofd_facts_of(ctx, doc, page->path);
         const bool annots = !path.empty() && !isOpen(doc, signature, path)
             && ofd_has_one_sided_annots(ctx, doc, path);
-        const Answer answer = anySubstitutes || annots || ofd_facts_of(ctx, doc, page->path).substitutes
+        return isFar || facts.is_far ? Answer{ true, nullptr }
+            : substitutes || annots || facts.substitutes
             ? ask(ctx, doc, page, isTwoFaced, annots ? PART_ANNOTS | PART_PRINT_MASKS : 0, "two-faced")
             : Answer();
-        if (answer.value || answer.untold)
-            return { page->number, answer.untold };
-    }
-    return {};
+    });
 }
 
 // ---- seals ----

@@ -1,5 +1,6 @@
 #include "engine/ofd/write/save.h"
 
+#include "engine/fitz/errors.h"
 #include "engine/fitz/replace_file.h"
 #include "engine/fitz/zip_writer.h"
 #include "engine/ofd/write/deleted_page.h"
@@ -245,6 +246,15 @@ fz_buffer *ofd_write_document_to_buffer(fz_context *ctx, ofd_document *doc)
     fz_catch(ctx) fz_warn(ctx, "cannot write the package: %s", fz_caught_message(ctx));
     ofd_encrypt_parts_done(ctx, doc, false);
     return buffer;
+}
+
+ofd_document *ofd_open_written_copy(fz_context *ctx, ofd_document *doc)
+{
+    fz_buffer *const bytes = ofd_write_document_to_buffer(ctx, doc);
+    if (!bytes)
+        ofd_throw(ctx, OFD_ERROR_RESOURCE, "the package cannot be written");
+    return kw_with(ctx, bytes, fz_drop_buffer,
+        [=](fz_buffer *written) { return ofd_open_document_with_buffer(ctx, written); });
 }
 
 void ofd_begin_sorted(ofd_document *doc)
