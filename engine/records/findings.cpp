@@ -5,6 +5,7 @@
 #include "engine/table/kwpw_ops.h"
 
 #include <algorithm>
+#include <set>
 
 namespace {
 
@@ -114,12 +115,15 @@ int kw_judge(kw_findings *findings, std::string *sentence)
 std::string kw_list_findings(const kw_findings &findings)
 {
     std::string list;
+    std::set<std::string> said; // two checks may meet the same certificate
     for (const kw_found &found : findings) {
         std::string words = found.rule.empty() ? sentenceOf(found) : found.rule;
         for (const std::string good : { "签章有效，", "但" }) // there may be others beside it
             if (words.compare(0, good.size(), good) == 0)
                 words.erase(0, good.size());
-        list += (list.empty() ? "" : "\n") + found.where + (found.where.empty() ? "" : "：") + words;
+        const std::string line = found.where + (found.where.empty() ? "" : "：") + words;
+        if (said.insert(line).second)
+            list += (list.empty() ? "" : "\n") + line;
     }
     return list;
 }
