@@ -57,6 +57,17 @@ const Row &judgedAs(int code)
 
 std::string kw_page_place(int page) { return "第 " + std::to_string(page) + " 页"; }
 
+std::string kw_pages_place(const std::vector<int> &pages)
+{
+    const size_t most = 10; // that anybody reads
+    std::string list;
+    for (size_t i = 0; i < std::min(pages.size(), most); ++i)
+        list += (i ? "、" : "第 ") + std::to_string(pages[i]);
+    return pages.empty() ? list
+        : pages.size() > most ? list + " 等 " + std::to_string(pages.size()) + " 页"
+                              : list + " 页";
+}
+
 bool kw_is_wrong(int code) { return code && judgedAs(code).side == WRONG; }
 bool kw_is_known(int code) { return !code || judgedAs(code).side != LATER; }
 
