@@ -13,6 +13,7 @@
 #include "ui/signing/KWComputerInfo.h"
 #include "ui/signing/KWSignVerifyResultDlg.h"
 #include "ui/signing/PageRangeEdit.h"
+#include "ui/signing/VerdictBar.h"
 #include "ui/widgets/KWPictureStrip.h"
 
 TEST(Sealing, PageRanges)
@@ -30,6 +31,25 @@ TEST(Sealing, PageRanges)
     for (const QChar typed : QStringLiteral("1，3－５、x7"))
         field.insert(typed);
     EXPECT_EQ(field.text(), "1,3-5,7") << "as an input method for Chinese has it";
+}
+
+// Who reads of one bad seal alone takes the doubtful one for good.
+TEST(Verifying, TheBarCountsAllSealsThatAreNotGood)
+{
+    const auto said = [](const QVector<int> &states) {
+        QVector<stSignVerifyInfo> reports(states.size());
+        for (int i = 0; i < states.size(); ++i)
+            reports[i].status = states[i];
+        VerdictBar bar;
+        bar.showVerdict(reports, reports.size(), QString());
+        QString text;
+        for (const QLabel *label : bar.findChildren<QLabel *>())
+            text += label->text();
+        return text;
+    };
+    const QString mixed = said({ SignatureDoubtful, SignatureInvalid, SignatureValid });
+    EXPECT_TRUE(mixed.contains("2 个需要注意，最严重的是")) << qPrintable(mixed);
+    EXPECT_TRUE(said({ SignatureValid, SignatureDoubtful }).contains("1 个需要注意："));
 }
 
 TEST(Sealing, CrossPageSettingsFitTheDocumentOrNot)

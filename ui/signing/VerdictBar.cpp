@@ -136,8 +136,11 @@ void VerdictBar::showVerdict(
         [&](const auto &one, const auto &other) { return gravity(one) < gravity(other); });
     if (worst == reports.end())
         return showNotice(NotVerified, QStringLiteral("验证已停止，签章尚未验证。") + warning);
-    const auto alike = std::count_if(reports.begin(), reports.end(),
-        [&](const stSignVerifyInfo &report) { return gravity(report) == gravity(*worst); });
+    const auto counted = [&](int least) {
+        return std::count_if(reports.begin(), reports.end(),
+            [=](const stSignVerifyInfo &report) { return gravity(report) >= least; });
+    };
+    const auto doubted = counted(1);
     const bool good = gravity(*worst) == 0, unfinished = reports.size() < total && good;
     const bool plain = warning.isEmpty() && remark.isEmpty(); // else its own words would say it once more
     QString said = verdictText(*worst);
@@ -150,7 +153,11 @@ void VerdictBar::showVerdict(
     else if (good && !plain)
         said = QStringLiteral("签章有效，受保护的内容未被修改。");
     else if (reports.size() > 1)
-        said = QStringLiteral("%1 个签章中有 %2 个需要注意：%3").arg(reports.size()).arg(alike).arg(said);
+        said = (doubted == counted(gravity(*worst)) ? QStringLiteral("%1 个签章中有 %2 个需要注意：%3")
+                                                    : QStringLiteral("%1 个签章中有 %2 个需要注意，最严重的是：%3"))
+                   .arg(reports.size())
+                   .arg(doubted)
+                   .arg(said);
     // The page may show the picture of anybody's seal.
     QStringList signers;
     for (const stSignVerifyInfo &report : reports) {
