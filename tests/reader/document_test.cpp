@@ -826,8 +826,9 @@ TEST_F(DocumentWindow, theUsualKeysDoTheUsualThings)
     EXPECT_EQ(qRound(frame->invoke("getZoomRadio", {}).toDouble()), 110);
 
     press(Qt::Key_F);
+    QTest::keyClicks(frame->getView(), "page"); // the new window doesn't have the keys yet
     auto *dialog = window->findChild<KWFindDialog *>();
-    dialog->findChild<QLineEdit *>()->setText("page");
+    EXPECT_EQ(dialog->findChild<QLineEdit *>()->text(), "page");
     dialog->close();
     for (const int page : { 1, 2, 3 }) {
         press(Qt::Key_F3, Qt::NoModifier);

@@ -376,13 +376,8 @@ static std::string openPartsText(int open)
         { KWPW_OPEN_ATTACHMENTS, "附件" }, { KWPW_OPEN_TAGS, "语义标签" } };
     std::string text;
     for (const auto &[part, name] : names)
-        if (open & part) {
-            open &= ~part;
-            text += (text.empty()                                             ? ""
-                            : open & (KWPW_OPEN_ATTACHMENTS | KWPW_OPEN_TAGS) ? "、"
-                                                                              : "和")
-                + std::string(name);
-        }
+        if (open & part)
+            text += (text.empty() ? "" : "、") + std::string(name);
     return text;
 }
 
