@@ -96,7 +96,7 @@ TEST(Coverage, WhatASealLeavesOpenIsToldApart)
         { { annotations, annots }, "0 1 090 签章有效。批注不受该签章保护，可能是签章之后添加的。" },
         { { "Data/original.xml" }, "0 2 090 签章有效。附件不受该签章保护，可能是签章之后添加的。" },
         { { annots, attachments, "Data/original.xml" },
-            "0 3 090 签章有效。批注和附件不受该签章保护，可能是签章之后添加的。" },
+            "0 3 090 签章有效。批注、附件不受该签章保护，可能是签章之后添加的。" },
         { { "Doc_0/Document.xml" }, partly },
         { { page + "1/Content.xml" }, partly },
         { { "Doc_0/PublicRes.xml" }, partly },
