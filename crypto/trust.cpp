@@ -221,7 +221,7 @@ trust_answer follow(der_bytes certificate, const certificate_list &carried, sign
         bool isUnsure = answer == TRUST_UNSURE_REVOKED; // until one that came along proves the list
         if (answer == TRUST_GOOD || (i == 0 && answer != TRUST_NO_AUTHORITY && !isUnsure))
             return answer;
-        if (trust_is_refused(answer))
+        if (answer == TRUST_EXPIRED || answer == TRUST_REVOKED)
             result = answer;
         if ((answer != TRUST_NO_AUTHORITY && !isUnsure) || !x509_valid_at(read.get(), time.stated))
             continue;
@@ -256,7 +256,9 @@ trust_answer trust_judge(
     if (answer != TRUST_GOOD || time.certain <= time.stated)
         return answer;
     const trust_answer later = follow(certificate, carried, time, true, ask);
-    return trust_is_refused(later) ? TRUST_REVOKED_LATER : later == TRUST_UNSURE_REVOKED ? later : answer;
+    return later == TRUST_EXPIRED || later == TRUST_REVOKED ? TRUST_REVOKED_LATER
+        : later == TRUST_UNSURE_REVOKED                     ? later
+                                                            : answer;
 }
 
 // Those who renew their keys keep their names. The certificate says whose key it was (RFC 5280, 4.2.1.1), which

@@ -4,7 +4,7 @@
 #include FT_FREETYPE_H
 
 #include <algorithm>
-#include <cstring>
+#include <string>
 #include <vector>
 
 namespace {
@@ -36,16 +36,11 @@ bool hasTwo(FT_Face face, FT_ULong letter, bool is_named)
 
 bool hasTwo(FT_Face face, bool is_named)
 {
-    const int numbers[] = { L'零', L'〇', L'一', L'二', L'三', L'四', L'五', L'六', L'七', L'八', L'九',
-        L'十', L'百', L'千', L'万', L'亿', L'壹', L'贰', L'叁', L'肆', L'伍', L'陆', L'柒', L'捌', L'玖',
-        L'拾', L'佰', L'仟', L'不' };
-    for (int letter = '!'; letter <= '~'; ++letter) // but for those that have two in honest fonts
-        if (!strchr("-'`", letter) && hasTwo(face, FT_ULong(letter), is_named))
-            return true;
-    for (const int number : numbers)
-        if (hasTwo(face, FT_ULong(number), is_named))
-            return true;
-    return false;
+    std::u32string letters = U"零〇一二三四五六七八九十百千万亿壹贰叁肆伍陆柒捌玖拾佰仟不";
+    for (char32_t letter = '!'; letter <= '~'; ++letter)
+        letters += letter == '-' || letter == '\'' || letter == '`' ? '!' : letter; // honest fonts have two
+    return std::any_of(letters.begin(), letters.end(),
+        [=](char32_t letter) { return hasTwo(face, letter, is_named); });
 }
 
 // Whether programs that go by the code's name find another one than those that go by the code.

@@ -331,56 +331,23 @@ int refused(ofd_provider *provider, const std::string &reason)
     return OFD_ERROR_GENERIC;
 }
 
-// Its bytes, to be read and written where they stand.
-class MappedFile {
-public:
-    explicit MappedFile(const fz_stream *file)
-    {
-        struct stat info = {};
-        const int descriptor = kw_steady_descriptor(file);
-        if (fstat(descriptor, &info) != 0 || info.st_size == 0)
-            return;
-        void *start = mmap(nullptr, size_t(info.st_size), PROT_READ | PROT_WRITE, MAP_SHARED, descriptor, 0);
-        if (start != MAP_FAILED)
-            bytes = { static_cast<char *>(start), size_t(info.st_size) };
-    }
-    ~MappedFile()
-    {
-        if (!bytes.empty())
-            munmap(const_cast<char *>(bytes.data()), bytes.size());
-    }
-    MappedFile(const MappedFile &) = delete;
-    MappedFile &operator=(const MappedFile &) = delete;
-
-    der_bytes part(size_t begin, size_t end) const
-    {
-        return { reinterpret_cast<const unsigned char *>(bytes.data()) + begin, end - begin };
-    }
-    void put(size_t place, const std::string &text) const
-    {
-        text.copy(const_cast<char *>(bytes.data()) + place, text.size());
-    }
-
-    std::string_view bytes; // none when it cannot be read
-};
-
-// Puts the signature into its place.
-int signFile(const MappedFile &file, const signing &job, ofd_provider *provider,
+// Puts the signature into its place in the file's bytes.
+int signBytes(char *bytes, size_t size, const signing &job, ofd_provider *provider,
     const ofd_sign_request &request, bool sm2)
 {
+    const std::string_view file(bytes, size);
     size_t begin = 0, end = 0;
-    const size_t size = file.bytes.size(),
-                 place = findContents(file.bytes, job, &begin, &end) ? file.bytes.rfind(unknownRange, begin)
-                                                                     : file.bytes.npos;
-    if (place == file.bytes.npos)
+    const size_t place = findContents(file, job, &begin, &end) ? file.rfind(unknownRange, begin) : file.npos;
+    if (place == file.npos)
         return refused(provider, "签名失败！");
     std::string range = "0 " + std::to_string(begin) + " " + std::to_string(end) + " "
         + std::to_string(size - end);
     range.resize(unknownRange.size(), ' ');
-    file.put(place, range);
+    range.copy(bytes + place, range.size());
     const byte_source data = [&](const byte_sink &sink) {
-        sink(file.part(0, begin));
-        sink(file.part(end, size));
+        const auto first = reinterpret_cast<const unsigned char *>(bytes);
+        sink({ first, begin });
+        sink({ first + end, size - end });
         return true;
     };
 
@@ -391,10 +358,27 @@ int signFile(const MappedFile &file, const signing &job, ofd_provider *provider,
         return refused(provider, "签章数据过长，签名失败！");
     kw_pdf_value_info info;
     if (const int code = kw_pdf_value_verify(job.sub_filter, der_from(value), data, {}, &info))
-        return refused(provider, (std::string("签章组件返回的签名值无效：") + kw_verdict_text(code)).c_str());
+        return refused(provider, std::string("签章组件返回的签名值无效：") + kw_verdict_text(code));
     value.resize(job.contents.size, '\0');
-    file.put(begin + 1, kw_pdf_hexadecimal(der_from(value)));
+    const std::string digits = kw_pdf_hexadecimal(der_from(value));
+    digits.copy(bytes + begin + 1, digits.size());
     return 0;
+}
+
+int signFile(const fz_stream *file, const signing &job, ofd_provider *provider,
+    const ofd_sign_request &request, bool sm2)
+{
+    const int descriptor = kw_steady_descriptor(file);
+    struct stat info = {};
+    void *const bytes = fstat(descriptor, &info) || !info.st_size
+        ? MAP_FAILED
+        : mmap(nullptr, size_t(info.st_size), PROT_READ | PROT_WRITE, MAP_SHARED, descriptor, 0);
+    if (bytes == MAP_FAILED)
+        return refused(provider, "签名失败！");
+    const int code = signBytes(
+        static_cast<char *>(bytes), size_t(info.st_size), job, provider, request, sm2);
+    munmap(bytes, size_t(info.st_size));
+    return code;
 }
 
 } // namespace
@@ -464,7 +448,7 @@ int kw_pdf_sign(fz_context *ctx, pdf_document *pdf, const std::string &password,
     fz_try(ctx) file = draft(ctx, pdf, &job);
     fz_catch(ctx) fz_warn(ctx, "cannot prepare the signature: %s", fz_caught_message(ctx));
     const int code = file
-        ? signFile(MappedFile(file), job, provider, request, sm2)
+        ? signFile(file, job, provider, request, sm2)
         : refused(provider, job.refusal ? std::string(job.refusal) + job.place : "签名失败！");
     if (code)
         fz_drop_stream(ctx, file);

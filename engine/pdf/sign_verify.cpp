@@ -86,14 +86,11 @@ std::string methodName(const kw_pdf_value_info &info)
 {
     const algorithm *method = algorithm_find(info.digest_method);
     const x509_ptr signer = x509_read(der_from(info.signer));
-    const EVP_PKEY *key = signer ? X509_get0_pubkey(signer.get()) : nullptr;
-    for (const char *own : { "ED25519", "ED448" })
-        if (key && EVP_PKEY_is_a(key, own))
-            return own;
-    return !method || !method->digest     ? "unknow"
-        : info.sm2                        ? method->digest + std::string("WithSM2")
-        : key && EVP_PKEY_is_a(key, "EC") ? method->digest + std::string("WithECDSA")
-                                          : method->digest + std::string("WithRSA");
+    const EVP_PKEY *const key = signer ? X509_get0_pubkey(signer.get()) : nullptr;
+    const std::string kind = key ? EVP_PKEY_get0_type_name(key) : "RSA";
+    return kind == "ED25519" || kind == "ED448" ? kind
+        : !method || !method->digest            ? "unknow"
+        : method->digest + std::string(info.sm2 ? "WithSM2" : kind == "EC" ? "WithECDSA" : "WithRSA");
 }
 
 // Whether the signer has signed these bytes. False when they cannot all be read.

@@ -305,18 +305,20 @@ static bool isDecided(std::string_view text)
         || (text.size() == 4 && !strncasecmp(text.data(), "true", 4));
 }
 
-// Digits before the point; an exponent may mean any number of them.
+// Digits before the point; an exponent that makes a number larger may mean any number of them.
 static int longestNumber(std::string_view text)
 {
     const int unknown = 99;
     int longest = 0, digits = 0;
     bool fraction = false;
-    for (const char letter : text)
-        if (letter >= '0' && letter <= '9') {
+    for (size_t i = 0; i < text.size(); ++i)
+        if (const char letter = text[i]; letter >= '0' && letter <= '9') {
             digits += !fraction && (digits || letter != '0');
             longest = std::max(longest, digits);
         } else {
-            longest = digits && (letter == 'e' || letter == 'E') ? unknown : longest;
+            const bool isLarge = (letter == 'e' || letter == 'E') && i && text[i - 1] <= '9'
+                && text.find_first_of("-0", i) != i + 1;
+            longest = isLarge ? unknown : longest;
             fraction = letter == '.';
             digits = 0;
         }

@@ -52,10 +52,7 @@ void ignoreBytes(void *, const unsigned char *, size_t) { }
 // otherwise in the directory than where it lies seems never to have been there.
 void findTorn(fz_context *ctx, ofd_document *doc, bool reads, kw_losses *found)
 {
-    for (int i = 0; i < fz_count_archive_entries(ctx, doc->archive); ++i) {
-        const ofd_zip_entry *part = ofd_archive_entry_at(doc->archive, i);
-        if (!part)
-            continue;
+    for (const ofd_zip_entry *part : kw_zip_entries(doc->archive)) {
         fz_try(ctx)
         {
             if (reads && ofd_sum_of(part) == SUM_UNKNOWN)

@@ -29,14 +29,9 @@ ofd_saved_part ofd_find_saved_part(ofd_document *doc, const std::string &path)
 
 void ofd_settle_part_names(fz_context *ctx, ofd_document *doc)
 {
-    const int count = doc->archive ? fz_count_archive_entries(ctx, doc->archive) : 0;
-    for (int i = 0; i < count; ++i) {
-        const ofd_zip_entry *archived = ofd_archive_entry_at(doc->archive, i);
-        if (archived && !archived->stored_name.empty()) {
-            ofd_list_shown_parts(ctx, doc);
-            return;
-        }
-    }
+    for (const ofd_zip_entry *archived : kw_zip_entries(doc->archive))
+        if (!archived->stored_name.empty())
+            return void(ofd_list_shown_parts(ctx, doc));
 }
 
 std::vector<ofd_saved_part> ofd_list_parts(fz_context *ctx, ofd_document *doc)
@@ -47,12 +42,9 @@ std::vector<ofd_saved_part> ofd_list_parts(fz_context *ctx, ofd_document *doc)
         if (entry->state != ENTRY_DELETED && entry->state != ENTRY_DECRYPTED)
             parts.push_back(ofd_find_saved_part(doc, entry->path));
     const auto cached = ofd_cached_archive_parts(doc);
-    const int count = doc->archive ? fz_count_archive_entries(ctx, doc->archive) : 0;
-    for (int i = 0; i < count; ++i) {
-        const ofd_zip_entry *archived = ofd_archive_entry_at(doc->archive, i);
-        if (archived && archived->name.back() != '/' && !cached.count(archived))
+    for (const ofd_zip_entry *archived : kw_zip_entries(doc->archive))
+        if (archived->name.back() != '/' && !cached.count(archived))
             parts.push_back({ "", archived });
-    }
     return parts;
 }
 

@@ -15,6 +15,7 @@
 #include "engine/ofd/sign/sign.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/ofd/write/add_resource.h"
+#include "engine/ofd/write/page_ids.h"
 #include "engine/ofd/write/save.h"
 #include "engine/records/find_out.h"
 #include "engine/records/seal_mark.h"
@@ -275,14 +276,7 @@ static void addSeal(fz_context *ctx, ofd_document *doc, const ofd_page_signature
 {
     const fixpage *fix = ofd_find_page(doc, ofd_stamp_page(doc, &stamp));
     ofd_entry *entry = fix ? ofd_read_entry_push(ctx, doc, nullptr, fix->path.c_str()) : nullptr;
-    // An empty page may have no Content.
-    ofd_xml *content = ofd_ensure_element(ctx, entry ? entry->xml : nullptr, "Content"), *layer = nullptr;
-    for (ofd_xml *node = fz_xml_find_down(content, "Layer"); node; node = fz_xml_find_next(node, "Layer"))
-        layer = node; // the last one, above the others
-    if (content && !layer)
-        layer = kw_xml_append_child(ctx, content, "Layer",
-            kw_xml_new_attribute(ctx, "ID", std::to_string(ofd_take_unit_id(ctx, doc)).c_str()));
-    if (layer) {
+    if (ofd_xml *const layer = entry ? ofd_top_layer(ctx, doc, entry->xml) : nullptr) {
         const ofd_box shown = ofd_stamp_shown_box(&stamp);
         const std::string resource = "ResourceID=\"" + std::to_string(picture)
             + (gray ? "\" Alpha=\"190\"" : "\"");
@@ -327,18 +321,11 @@ int ofd_keep_seal_pictures(fz_context *ctx, ofd_document *doc, const ofd_documen
 
 int ofd_save_with_gray_seals(fz_context *ctx, ofd_document *doc, const char *path)
 {
-    fz_buffer *bytes = ofd_write_document_to_buffer(ctx, doc);
-    ofd_document *const none = nullptr;
-    ofd_document *const copy = !bytes ? none : kw_find_out(ctx, "what was written", none, [=] {
-        return ofd_open_document_with_buffer(ctx, bytes);
+    ofd_document *const none = nullptr, *const copy = kw_find_out(ctx, "what was written", none, [=] {
+        return ofd_open_written_copy(ctx, doc);
     }).value;
-    fz_drop_buffer(ctx, bytes);
-    if (!copy || !copy->active) {
-        fz_drop_document(ctx, copy ? &copy->super : nullptr);
-        return OFD_ERROR_RESOURCE;
-    }
-    int code = ofd_keep_seal_pictures(ctx, copy, doc, true);
+    int code = copy && copy->active ? ofd_keep_seal_pictures(ctx, copy, doc, true) : int(OFD_ERROR_RESOURCE);
     code = code ? code : ofd_save_copy(ctx, copy, path);
-    fz_drop_document(ctx, &copy->super);
+    fz_drop_document(ctx, copy ? &copy->super : nullptr);
     return code;
 }

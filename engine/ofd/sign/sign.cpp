@@ -5,6 +5,7 @@
 #include "crypto/ses.h"
 #include "engine/fitz/errors.h"
 #include "engine/fitz/zip_writer.h"
+#include "engine/ofd/edit/annot_edit.h"
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/bodies.h"
 #include "engine/ofd/read/docinfo.h"
@@ -210,36 +211,37 @@ static int removeFromList(fz_context *ctx, ofd_document *doc, const std::string 
     return code;
 }
 
+// Frees it.
+static int removeSignature(fz_context *ctx, ofd_document *doc, ofd_signature *signature)
+{
+    if (const int code = removeFromList(ctx, doc, signature->path))
+        return code;
+    deleteFiles(ctx, doc, signature->path);
+    doc->signatures.erase(std::find(doc->signatures.begin(), doc->signatures.end(), signature));
+    ofd_drop_signature(ctx, signature);
+    return 0;
+}
+
 int ofd_cancel_signature(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature)
 {
-    const auto found = std::find(doc->signatures.begin(), doc->signatures.end(), signature);
-    if (found == doc->signatures.end() || !doc->active)
+    if (!std::count(doc->signatures.begin(), doc->signatures.end(), signature))
         return OFD_ERROR_ARGUMENT;
     ofd_signature_files files;
     int code = ofd_read_signature_files(ctx, doc, signature->path, &files);
     if (!code && files.signed_value.empty())
         code = OFD_ERROR_NO_PART;
     code = code ? code : provider->cancel(files.signed_value);
-    code = code ? code : removeFromList(ctx, doc, signature->path);
-    if (code)
-        return code;
-    deleteFiles(ctx, doc, signature->path);
-    doc->signatures.erase(found);
-    ofd_drop_signature(ctx, signature);
-    return 0;
+    return code ? code : removeSignature(ctx, doc, signature);
 }
 
 int ofd_clear_signatures(fz_context *ctx, ofd_document *doc)
 {
     if (!doc->active || doc->active->signatures.empty())
         return OFD_ERROR_NO_NODE;
-    const int code = removeList(ctx, doc);
-    if (code)
-        return code;
-    for (const ofd_signature *signature : doc->signatures)
-        deleteFiles(ctx, doc, signature->path);
-    ofd_drop_signatures(ctx, doc);
-    return 0;
+    int code = 0;
+    while (!code && !doc->signatures.empty())
+        code = removeSignature(ctx, doc, doc->signatures.back());
+    return code || doc->active->signatures.empty() ? code : removeList(ctx, doc);
 }
 
 // ---- on their way from one copy of a document to another ----
@@ -353,9 +355,8 @@ int ofd_export_signature_zip(
 // False when there is anything else.
 static bool readZip(fz_context *ctx, fz_archive *archive, Files *files)
 {
-    for (int i = 0; i < fz_count_archive_entries(ctx, archive); ++i) {
-        const ofd_zip_entry *entry = ofd_archive_entry_at(archive, i);
-        std::string *file = entry ? fileNamed(files, entry->name) : nullptr;
+    for (const ofd_zip_entry *entry : kw_zip_entries(archive)) {
+        std::string *const file = fileNamed(files, entry->name);
         if (!file)
             return false;
         *file = ofd_take_content(ctx, fz_read_archive_entry(ctx, archive, entry->name.c_str()));
@@ -536,55 +537,27 @@ int sign(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const ofd_s
     return entry.commit(xml, request.plain ? "" : request.seal, value);
 }
 
-// The annotation that shows the signature is changed, too.
-int whyNotNamed(fz_context *ctx, ofd_document *doc, ofd_annot *annot)
+// The annotation that shows the signature names it, as long as there is one.
+int signWithAnnot(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const ofd_sign_request &request,
+    SignatureEntry &entry)
 {
-    ofd_entry *entry = annot ? ofd_annot_read_entry(ctx, annot) : nullptr;
-    const bool sealed = entry && ofd_is_sealed(ctx, doc, { entry->path });
-    ofd_drop_entry(ctx, entry);
-    return sealed ? DOCUMENT_CLOSED : 0;
+    const char name[] = "SignRef", *const named = ofd_annot_get_parameter(request.annot, name);
+    const std::string before = ofd_text(named);
+    ofd_entry *const part = ofd_annot_read_entry(ctx, request.annot);
+    const int state = ofd_entry_state(part);
+    ofd_annot_set_parameter(ctx, request.annot, name, std::to_string(entry.id).c_str());
+    ofd_set_entry_state(part, ENTRY_CHANGED);
+    const int code = sign(ctx, doc, provider, request, entry);
+    if (!code) {
+        ofd_stamp_by_annot(ctx, request.annot);
+    } else {
+        ofd_annot_set_parameter(ctx, request.annot, name, before.c_str());
+        if (part)
+            part->state = state;
+    }
+    ofd_drop_entry(ctx, part);
+    return code;
 }
-
-// The annotation's parameter that names its signature, taken back unless it is kept.
-class AnnotReference {
-public:
-    AnnotReference(fz_context *ctx, ofd_annot *annot, int id)
-        : ctx(ctx)
-        , entry(annot ? ofd_annot_read_entry(ctx, annot) : nullptr)
-        , state(ofd_entry_state(entry))
-    {
-        if (!entry)
-            return;
-        list = ofd_ensure_element(ctx, annot->element, "Parameters");
-        parameter = kw_xml_find_child_by_attribute(list, "Name", "SignRef");
-        if (!parameter)
-            parameter = kw_xml_append_child(
-                ctx, list, "Parameter", kw_xml_new_attribute(ctx, "Name", "SignRef"));
-        before = ofd_text(kw_xml_get_text(parameter));
-        kw_xml_set_text(ctx, parameter, std::to_string(id).c_str());
-        ofd_set_entry_state(entry, ENTRY_CHANGED);
-    }
-    ~AnnotReference()
-    {
-        if (entry && !kept) {
-            kw_xml_set_text(ctx, parameter, before.c_str());
-            if (before.empty())
-                kw_xml_remove(ctx, fz_xml_next(fz_xml_down(list)) ? parameter : list);
-            entry->state = state;
-        }
-        ofd_drop_entry(ctx, entry);
-    }
-    AnnotReference(const AnnotReference &) = delete;
-    AnnotReference &operator=(const AnnotReference &) = delete;
-    bool kept = false;
-
-private:
-    fz_context *ctx;
-    ofd_entry *entry;
-    int state;
-    ofd_xml *list = nullptr, *parameter = nullptr;
-    std::string before;
-};
 
 } // namespace
 
@@ -599,17 +572,14 @@ int ofd_sign(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const o
         return OFD_ERROR_GENERIC;
     }
     SignatureEntry entry(ctx, doc, request.plain);
-    const int state = entry.state() ? entry.state() : whyNotNamed(ctx, doc, request.annot);
+    const bool isClosed = request.annot
+        && ofd_is_sealed(ctx, doc, { request.annot->page->annotation_path }); // it changes, too
+    const int state = entry.state() || !isClosed ? entry.state() : int(DOCUMENT_CLOSED);
     if (const char *refusal = ofd_signing_refusal(state))
         provider->message = refusal;
     if (state)
         return state;
     ofd_delete_unused_parts(ctx, doc); // saving would change what is signed
     ofd_part_versions(ctx, doc);
-    AnnotReference reference(ctx, request.annot, entry.id);
-    const int code = sign(ctx, doc, provider, request, entry);
-    reference.kept = code == 0;
-    if (reference.kept && request.annot)
-        ofd_stamp_by_annot(ctx, request.annot);
-    return code;
+    return (request.annot ? signWithAnnot : sign)(ctx, doc, provider, request, entry);
 }
