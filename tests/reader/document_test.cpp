@@ -815,6 +815,11 @@ TEST_F(DocumentWindow, theUsualKeysDoTheUsualThings)
     press(Qt::Key_F);
     QTest::keyClicks(frame->getView(), "page"); // the new window doesn't have the keys yet
     auto *dialog = window->findChild<KWFindDialog *>();
+    for (QWidget *next : { static_cast<QWidget *>(dialog), static_cast<QWidget *>(window.get()) }) {
+        next->activateWindow();
+        EXPECT_TRUE(QTest::qWaitFor([=] { return next->isActiveWindow(); }));
+    }
+    QTest::keyClicks(frame->getView(), "x");
     EXPECT_EQ(dialog->findChild<QLineEdit *>()->text(), "page");
     dialog->close();
     for (const int page : { 1, 2, 3 }) {

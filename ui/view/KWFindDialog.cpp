@@ -89,7 +89,8 @@ void KWFindDialog::showBeside(QWidget *pages)
     show();
     activateWindow();
     IKWChildFrame *frame = m_window->currentChildFrame();
-    if (!isActiveWindow() && frame && !TypedAhead::in(frame))
+    m_awaitsKeys = !isActiveWindow() && frame && !TypedAhead::in(frame);
+    if (m_awaitsKeys)
         qApp->installEventFilter(this);
 }
 
@@ -97,9 +98,11 @@ void KWFindDialog::showBeside(QWidget *pages)
 // most of a word, and its rest would find something else.
 bool KWFindDialog::eventFilter(QObject *watched, QEvent *event)
 {
-    if (isActiveWindow() || isHidden() || event->type() == QEvent::MouseButtonPress) {
+    if (m_awaitsKeys && (isActiveWindow() || isHidden() || event->type() == QEvent::MouseButtonPress)) {
+        m_awaitsKeys = false;
         qApp->removeEventFilter(this);
-    } else if (event->type() == QEvent::KeyPress && watched->isWidgetType()
+    }
+    if (m_awaitsKeys && event->type() == QEvent::KeyPress && watched->isWidgetType()
         && static_cast<QWidget *>(watched)->window() == parentWidget()->window()) {
         QCoreApplication::sendEvent(m_text, event);
         event->accept(); // or it would come again for what lies below the pages

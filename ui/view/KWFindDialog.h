@@ -28,6 +28,7 @@ private slots:
 
 private:
     IKWMainWindow *m_window;
+    bool m_awaitsKeys = false;
     QLineEdit *m_text;
     QCheckBox *m_wholeWord;
     QCheckBox *m_caseSensitive;
