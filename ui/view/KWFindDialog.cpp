@@ -55,6 +55,8 @@ KWFindDialog::KWFindDialog(IKWMainWindow *window)
         auto *again = new QShortcut(backward ? Qt::SHIFT + Qt::Key_F3 : int(Qt::Key_F3), this);
         connect(again, &QShortcut::activated, this, [this, backward] { find(backward); });
     }
+    connect(new QShortcut(QKeySequence(QStringLiteral("Ctrl+F")), this), &QShortcut::activated, this,
+        &KWFindDialog::awaitWord);
     // It was said of another document.
     connect(window->titleBar()->navigationBar(), &KWNavigationBar::currentChanged, m_message, &QLabel::clear);
     // Later: the tab is still there while its document closes.
@@ -88,6 +90,7 @@ void KWFindDialog::showBeside(QWidget *pages)
     }
     show();
     activateWindow();
+    awaitWord();
     IKWChildFrame *frame = m_window->currentChildFrame();
     m_awaitsKeys = !isActiveWindow() && frame && !TypedAhead::in(frame);
     if (m_awaitsKeys)
@@ -111,9 +114,8 @@ bool KWFindDialog::eventFilter(QObject *watched, QEvent *event)
     return KWDialog::eventFilter(watched, event);
 }
 
-void KWFindDialog::showEvent(QShowEvent *event)
+void KWFindDialog::awaitWord()
 {
-    KWDialog::showEvent(event);
     m_text->setFocus();
     m_text->selectAll();
 }
