@@ -310,20 +310,10 @@ static std::vector<std::string> pagesBelow(fz_context *ctx, ofd_document *doc, c
 static std::set<std::string> looksBelow(fz_context *ctx, ofd_document *doc, const std::string &root)
 {
     const ofd_tree tree(ctx, doc, root);
-    ofd_xml *const common = fz_xml_find_down(tree.root, "CommonData");
-    const auto textOf = [](ofd_xml *node) { return ofd_text(kw_xml_get_text(node)); };
-    const auto partAt = [&](const std::string &location) {
-        return ofd_part_name(doc, ofd_part_path(ctx, doc, ofd_path_folder(root), location.c_str()));
-    };
-    std::string area = "area";
-    for (const char *box : { "PhysicalBox", "ApplicationBox", "ContentBox", "BleedBox" })
-        area += '\n' + textOf(fz_xml_find_down(fz_xml_find_down(common, "PageArea"), box));
-    std::set<std::string> looks = { area, "colours " + textOf(fz_xml_find_down(common, "DefaultCS")) };
-    for (const char *list : { "PublicRes", "DocumentRes" })
-        for (ofd_xml *node : kw_xml_children(common, list))
-            looks.insert(partAt(textOf(node)));
-    for (ofd_xml *node : kw_xml_children(common, "TemplatePage"))
-        looks.insert(ofd_text(fz_xml_att(node, "ID")) + ' ' + partAt(ofd_text(fz_xml_att(node, "BaseLoc"))));
+    std::set<std::string> looks = { ofd_path_folder(root) }; // where what they name lies
+    for (ofd_xml *node : kw_xml_children(fz_xml_find_down(tree.root, "CommonData")))
+        if (!fz_xml_is_tag(node, "MaxUnitID"))
+            looks.insert(ofd_take_content(ctx, kw_xml_element_to_buffer(ctx, node)));
     return looks;
 }
 

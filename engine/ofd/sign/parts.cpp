@@ -9,6 +9,7 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
+#include "engine/records/find_out.h"
 
 #include <algorithm>
 #include <atomic>
@@ -304,35 +305,23 @@ struct PartReading {
     bool keeps;
 };
 
-static bool readPart(fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, PartReading *part)
+static std::string digestEntry(fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry,
+    const std::string &method, KnownPart *known)
 {
+    const bool isNew = known && !known->looked_into && ofd_is_xml_name(entry->name.c_str());
+    PartReading part = { message_digest(method), "", isNew };
     const auto take = [](void *reading, const unsigned char *data, size_t length) {
         PartReading *const all = static_cast<PartReading *>(reading);
         all->digest.update(data, length);
         if (all->keeps)
             all->text.append(reinterpret_cast<const char *>(data), length);
     };
-    bool done = true;
-    fz_var(done);
-    fz_try(ctx) ofd_stream_zip_entry(ctx, archive, entry, take, part);
-    fz_catch(ctx)
-    {
-        fz_warn(ctx, "cannot digest %s: %s", entry->name.c_str(), fz_caught_message(ctx));
-        done = false;
-    }
-    return done;
-}
-
-static std::string digestEntry(fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry,
-    const std::string &method, KnownPart *known)
-{
-    const bool isNew = known && !known->looked_into && ofd_is_xml_name(entry->name.c_str());
-    PartReading part = { message_digest(method), "", isNew };
-    if (!readPart(ctx, archive, entry, &part))
+    if (!kw_find_out(ctx, "the digest of a part", false, [&] {
+            return ofd_stream_zip_entry(ctx, archive, entry, take, &part), true;
+        }).value)
         return "";
     if (isNew) {
-        readFacts(
-            ctx, reinterpret_cast<const unsigned char *>(part.text.data()), part.text.size(), &known->facts);
+        readFacts(ctx, der_from(part.text).data, part.text.size(), &known->facts);
         known->looked_into = true;
     }
     return part.digest.finish();
