@@ -205,11 +205,8 @@ const char *ofd_sealing_doubt(fz_context *ctx, ofd_document *doc)
 
 static bool isDigest(const std::string &digest, const char *stated)
 {
-    const auto digits = reinterpret_cast<const unsigned char *>(digest.data());
-    if (base64_standard_encode(digits, digest.size()) == stated) // else it may be written in another way
-        return !digest.empty();
     std::vector<unsigned char> bytes;
-    return base64_standard_decode(stated, &bytes)
+    return !digest.empty() && base64_standard_decode(stated, &bytes)
         && der_bytes{ bytes.data(), bytes.size() } == der_from(digest);
 }
 
@@ -413,14 +410,11 @@ int ofd_list_open_annots(fz_context *ctx, ofd_document *doc, std::vector<int> *p
 {
     // A signature that is not good protects nothing. Nor do strangers, who may have come later, where
     // somebody has signed who is known.
-    std::vector<const ofd_signature *> good, known;
-    for (const ofd_signature *signature : doc->signatures)
-        if (signature->coverage_known) {
-            good.push_back(signature);
-            if (!signature->by_stranger)
-                known.push_back(signature);
-        }
-    const auto &protecting = known.empty() ? good : known;
+    std::vector<const ofd_signature *> protecting;
+    for (const bool strangers : { false, true })
+        if (protecting.empty())
+            std::copy_if(doc->signatures.begin(), doc->signatures.end(), std::back_inserter(protecting),
+                [=](const auto *one) { return one->coverage_known && one->by_stranger == strangers; });
     if (protecting.empty())
         return 0;
     auto paths = ofd_list_annot_paths(ctx, doc);
