@@ -102,12 +102,6 @@ void readPage(
     }
 }
 
-int64_t endOf(fz_context *ctx, pdf_document *pdf, int id)
-{
-    kw_pdf_signature_value value;
-    return kw_pdf_read_signature_value(ctx, pdf, id, &value) ? value.end() : 0;
-}
-
 } // namespace
 
 void kw_pdf_read_signatures(fz_context *ctx, pdf_document *pdf, kw_pdf_signature_list *signatures)
@@ -132,8 +126,11 @@ void kw_pdf_read_signatures(fz_context *ctx, pdf_document *pdf, kw_pdf_signature
     });
 
     std::multimap<int64_t, ofd_signature *> order;
-    for (ofd_signature *signature : now)
-        order.emplace(endOf(ctx, pdf, signature->id), signature);
+    for (ofd_signature *signature : now) {
+        kw_pdf_signature_value value;
+        kw_pdf_read_signature_value(ctx, pdf, signature->id, &value);
+        order.emplace(value.end(), signature);
+    }
     for (const auto &[end, signature] : order)
         signatures->push_back(signature);
     kw_pdf_drop_signatures(ctx, &before);

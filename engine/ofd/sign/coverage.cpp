@@ -84,7 +84,12 @@ struct Search {
             checkResources(file, &shared);
         for (const ofd_template_page &page : doc->templates)
             note("TemplatePage " + std::to_string(page.id), page.base_loc, doc->active->doc_root, &shared);
-        checkAnnotations(ofd_get_annotations_path(ctx, doc));
+        const std::string annotations = ofd_get_annotations_path(ctx, doc);
+        const ofd_tree listed(ctx, doc, annotations);
+        for (ofd_xml *page : kw_xml_children(listed.root, "Page"))
+            if (const char *id = fz_xml_att(page, "PageID"))
+                note(std::string("Annotations ") + id, ofd_listed_page_file(ctx, doc, annotations, page),
+                    annotations, &shared);
         for (const auto &[part, role] : shown) { // a page may have resources of its own, beside these
             const std::vector<std::string> files = ofd_facts_of(ctx, doc, part).page_resources;
             known_ids own;
@@ -146,15 +151,6 @@ struct Search {
                 if (isNew && picture && isOddPicture(ctx, doc, ofd_resource_part(ctx, doc, folder, picture)))
                     doubt("图片的颜色配置改变了内容", picture);
             }
-    }
-
-    void checkAnnotations(const std::string &path)
-    {
-        const ofd_tree tree(ctx, doc, path);
-        for (ofd_xml *page : kw_xml_children(tree.root, "Page"))
-            if (const char *id = fz_xml_att(page, "PageID"))
-                note(std::string("Annotations ") + id, ofd_listed_page_file(ctx, doc, path, page), path,
-                    &shared);
     }
 };
 

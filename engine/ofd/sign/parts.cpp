@@ -69,8 +69,11 @@ public:
         add(body->doc_root, PART_CONTENT);
         for (const fixpage *fix : doc->pages)
             addPage(fix->path, PART_PAGE);
-        for (const ofd_template_page &page : doc->templates)
-            addTemplate(ofd_part_path(ctx, doc, body->folder, page.base_loc.c_str()));
+        for (const ofd_template_page &page : doc->templates) {
+            const std::string path = ofd_part_path(ctx, doc, body->folder, page.base_loc.c_str());
+            trees.push_back(path);
+            addPage(path, PART_CONTENT);
+        }
         for (const std::string &file : body->resource_files())
             addResourceFile(ofd_find_part(ctx, doc, file));
         const std::string annots = ofd_get_annotations_path(ctx, doc);
@@ -78,7 +81,10 @@ public:
             [&](ofd_xml *page) { return ofd_listed_page_file(ctx, doc, annots, page); });
         addListed(body->attachments, PART_ATTACHMENT, "Attachment",
             [&](ofd_xml *attachment) { return ofd_attachment_part(ctx, doc, attachment); });
-        addTags(body->custom_tags);
+        if (!body->custom_tags.empty())
+            add(body->custom_tags, PART_TAGS);
+        for (const std::string &file : ofd_customtag_files(ctx, doc))
+            add(file, PART_TAGS);
     }
 
     ofd_shown_parts parts;
@@ -98,12 +104,6 @@ private:
             for (const std::string &file :
                 std::vector<std::string>(ofd_facts_of(ctx, doc, path).page_resources))
                 addResourceFile(ofd_part_path(ctx, doc, ofd_path_folder(path), file.c_str()));
-    }
-
-    void addTemplate(const std::string &path)
-    {
-        addPage(path, PART_CONTENT);
-        trees.push_back(path);
     }
 
     void addResourceFile(const std::string &path)
@@ -145,14 +145,6 @@ private:
             if (role == PART_ANNOTATION)
                 trees.push_back(file);
         }
-    }
-
-    void addTags(const std::string &path)
-    {
-        if (!path.empty())
-            add(path, PART_TAGS);
-        for (const std::string &file : ofd_customtag_files(ctx, doc))
-            add(file, PART_TAGS);
     }
 
     fz_context *ctx;
