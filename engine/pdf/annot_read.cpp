@@ -168,25 +168,28 @@ bool isAlike(fz_rect a, fz_rect b)
         < 1;
 }
 
-// Some programs change what it says, and leave the date. Blanks may be lost on the way.
-bool saysTheSame(fz_context *ctx, const ofd_annot *annot, pdf_obj *dict)
+// Blanks may be lost on the way.
+bool isSameText(const char *a, const char *b)
 {
-    fz_buffer *text = kw_pdf_new_annot_contents(ctx, annot);
-    const char *own = fz_string_from_buffer(ctx, text),
-               *now = pdf_dict_get_text_string(ctx, dict, PDF_NAME(Contents));
     const auto next = [](const char *at) {
         while (*at && static_cast<unsigned char>(*at) <= ' ')
             ++at;
         return at;
     };
-    for (own = next(own), now = next(now); *own && *own == *now;) {
-        own = next(own + 1);
-        now = next(now + 1);
-    }
-    const bool same = *own == *now;
+    for (a = next(a), b = next(b); *a && *a == *b; b = next(b + 1))
+        a = next(a + 1);
+    return *a == *b;
+}
+
+// Some programs change what it says, and leave the date.
+bool saysTheSame(fz_context *ctx, const ofd_annot *annot, pdf_obj *dict)
+{
+    fz_buffer *text = kw_pdf_new_annot_contents(ctx, annot);
+    const bool same = isSameText(
+        fz_string_from_buffer(ctx, text), pdf_dict_get_text_string(ctx, dict, PDF_NAME(Contents)));
     fz_drop_buffer(ctx, text);
     const char *creator = fz_xml_att(annot->element, "Creator");
-    return same && (!creator || !strcmp(creator, pdf_dict_get_text_string(ctx, dict, PDF_NAME(T))));
+    return same && (!creator || isSameText(creator, pdf_dict_get_text_string(ctx, dict, PDF_NAME(T))));
 }
 
 // Null when there are no own words, or somebody has changed the annotation since.

@@ -404,7 +404,9 @@ bool describe(
     if (creator && strcmp(creator, pdf_dict_get_text_string(ctx, dict, PDF_NAME(T))))
         pdf_dict_put_text_string(ctx, dict, PDF_NAME(T), creator);
     pdf_dict_put_date(ctx, dict, PDF_NAME(M), changed);
-    pdf_dict_put_int(ctx, dict, PDF_NAME(F), flagsOf(annot, pdf_annot_flags(ctx, twin)));
+    const int before = pdf_annot_flags(ctx, twin), flags = flagsOf(annot, before);
+    if (flags != before)
+        pdf_dict_put_int(ctx, dict, PDF_NAME(F), flags);
     return putContents(ctx, dict, annot);
 }
 

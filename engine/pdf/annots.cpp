@@ -191,13 +191,16 @@ ofd_page *kw_pdf_new_annot_sheet(fz_context *ctx, pdf_page *page, kwpw_document 
     return sheet;
 }
 
-static void freeAnswers(fz_context *ctx, pdf_page *page, pdf_obj *gone)
+// Answers whether there were any.
+static bool freeAnswers(fz_context *ctx, pdf_page *page, pdf_obj *gone)
 {
+    bool any = false;
     pdf_obj *all = pdf_dict_get(ctx, page->obj, PDF_NAME(Annots));
     for (int i = 0; i < pdf_array_len(ctx, all); ++i) {
         pdf_obj *answer = pdf_array_get(ctx, all, i), *to = pdf_dict_get(ctx, answer, PDF_NAME(IRT));
         if (!to || pdf_objcmp_resolve(ctx, to, gone))
             continue;
+        any = true;
         pdf_dict_del(ctx, answer, PDF_NAME(IRT));
         pdf_dict_dels(ctx, answer, "RT"); // in which way it answers
         // Most answers are seen in the thread alone: now that it is gone, on the page. "Accepted" and the like
@@ -206,16 +209,22 @@ static void freeAnswers(fz_context *ctx, pdf_page *page, pdf_obj *gone)
         if (flags & PDF_ANNOT_IS_HIDDEN && !pdf_dict_gets(ctx, answer, "State"))
             pdf_dict_put_int(ctx, answer, PDF_NAME(F), flags & ~PDF_ANNOT_IS_HIDDEN);
     }
+    return any;
 }
 
-void kw_pdf_empty_annot(fz_context *ctx, pdf_page *page, pdf_obj *gone)
+static void emptyAnnot(fz_context *ctx, pdf_obj *gone)
 {
-    freeAnswers(ctx, page, gone);
     pdf_obj *popup = pdf_dict_get(ctx, gone, PDF_NAME(Popup));
     while (pdf_dict_len(ctx, popup) > 0)
         pdf_dict_del(ctx, popup, pdf_dict_get_key(ctx, popup, 0));
     while (pdf_dict_len(ctx, gone) > 0)
         pdf_dict_del(ctx, gone, pdf_dict_get_key(ctx, gone, 0));
+}
+
+void kw_pdf_empty_annot(fz_context *ctx, pdf_page *page, pdf_obj *gone)
+{
+    freeAnswers(ctx, page, gone);
+    emptyAnnot(ctx, gone);
 }
 
 void kw_pdf_remove_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
@@ -233,12 +242,11 @@ void kw_pdf_remove_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
         pdf_delete_annot(ctx, page, annot->twin);
     if (place >= 0 && pdf_array_len(ctx, all) == count) // MuPDF did not find it: see kw_pdf_write_annot
         pdf_array_delete(ctx, all, place);
+    const bool answered = freeAnswers(ctx, page, dict);
     if (forGood)
-        kw_pdf_empty_annot(ctx, page, dict);
-    else
-        freeAnswers(ctx, page, dict);
+        emptyAnnot(ctx, dict);
     for (ofd_annot *answer : annot->page->annots)
-        if (answer->twin && answer != annot)
+        if (answered && answer->twin && answer != annot)
             kw_pdf_take_annot_flags(ctx, answer);
 }
 

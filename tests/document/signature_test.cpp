@@ -176,6 +176,21 @@ TEST(Signatures, RecordsFollowTheirPages)
     EXPECT_EQ(pages(), "");
 }
 
+// A frame round the whole seal of a label would vouch for the label above it.
+TEST(Signatures, ASealLargerThanItsPageStandsOnThatPageAlone)
+{
+    for (const char *name : { "label.ofd", "label.pdf" }) {
+        const QStringList pages = { "one", "two" };
+        Signed file(name, QString(name).endsWith("pdf") ? pdfOf(pages) : ofdOf(pages));
+        file.record.heightMM = 400;
+        ASSERT_TRUE(file.signatures->addSignature(2, 100, 0, file.record, 0)) << file.log.toStdString();
+        file.signatures->loadAllSignV2(file.providers());
+        const QRect seal = file.signatures->recordAt(0).stampRect();
+        EXPECT_EQ(seal.top(), 0) << name;
+        EXPECT_EQ(seal.height(), file.document->pageSize(2).height()) << name;
+    }
+}
+
 TEST(Signatures, RefusalsLeaveTheDocumentAlone)
 {
     Signed file("refused.ofd", ofdOf({ "one" }));

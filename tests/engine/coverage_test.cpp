@@ -495,6 +495,7 @@ TEST(Coverage, ASealThatWouldHardlyShowIsRefusedWhereThatIsAsked)
     } cases[] = {
         { "0 0 210 297", 40, KWPW_OK },
         { "0 0 60 25", 40, KWPW_OK }, // no place there shows more of it
+        { "0 0 52.5639 15.1694", 40, KWPW_OK },
         { "0 0 210 297", 1, KWPW_SEAL_UNSEEN },
     };
     for (const auto &each : cases) {

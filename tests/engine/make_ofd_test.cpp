@@ -731,6 +731,14 @@ TEST_F(MakeOfd, ReadsPastWordsThatBelongNowhere)
         bytes.replace(bytes.find("/Helvetica/ToUnicode"), 10, name);
         EXPECT_EQ(text(writeFile("names.pdf", bytes)), "甲乙\n") << name;
     }
+    std::string bytes = pdf; // a stream has to be an object of its own
+    bytes.replace(bytes.find("/Type/Page/"), 10,
+        "/Annots[<</Subtype/Text/Rect[0 0 9 9]/AP<</N<</Length 2>>stream\nq Q\nendstream>>/F 4>>]/Type/Page");
+    open(writeFile("annots.pdf", bytes));
+    kwpw_page *page = ops->load_page(doc, 1);
+    ASSERT_TRUE(page);
+    EXPECT_EQ(ops->page_count_annots(page), 1);
+    ops->drop_page(page);
 }
 
 TEST_F(MakeOfd, ReadsLettersByTheirNames)

@@ -1023,9 +1023,14 @@ TEST(Sign, AppendedPagesMakeAVersionOfTheirOwn)
     EXPECT_EQ(shown.sign(provider, 4), KWPW_OK);
     const std::string both = shown.save("both.ofd");
     EXPECT_EQ(Signed(both).verify(provider), "partly 0");
+    EXPECT_EQ(kwpw_append_ofd(shown, other.c_str(), "1"), KWPW_OK);
+    PackageParts third = partsOf(shown.save("third.ofd"));
+    EXPECT_FALSE(partOf(third, "Doc_0/Document_2.xml").empty()) << "names don't grow with every version";
     Signed first(both + "?docIndex=0&docVersion=1");
     EXPECT_EQ(kwpw_count_pages(first), 3);
     EXPECT_EQ(first.verify(provider), "0 partly");
+    const std::string later = kwpw_sign_get_verdict(first, kwpw_get_last_sign(first));
+    EXPECT_NE(later.find("页数更多的另一个版本"), std::string::npos) << later;
 
     // It says so only where the sealed pages look as they did.
     const struct {

@@ -616,6 +616,9 @@ TEST_F(DocumentWindow, theFirstChangeOfASignedDocumentIsTheUsersDecision)
     IKWFixedChildFrame *frame = open(write("s.ofd", signedOfdOf({ "one", "two" })));
     IKWDocument *document = frame->getDoc();
     answerNext("CancelBtn");
+    click(frame, "ribb_btn_annot_print_area");
+    EXPECT_EQ(frame->getView()->mouseMode(), AnnotTool) << "what is printed changes nothing";
+    EXPECT_EQ(answered, 0);
     EXPECT_FALSE(mayEdit(window.get(), document));
     answerNext("NoBtn");
     EXPECT_TRUE(mayEdit(window.get(), document));
@@ -823,8 +826,9 @@ TEST_F(DocumentWindow, theUsualKeysDoTheUsualThings)
     EXPECT_EQ(qRound(frame->invoke("getZoomRadio", {}).toDouble()), 110);
 
     press(Qt::Key_F);
+    QTest::keyClicks(frame->getView(), "page"); // the new window doesn't have the keys yet
     auto *dialog = window->findChild<KWFindDialog *>();
-    dialog->findChild<QLineEdit *>()->setText("page");
+    EXPECT_EQ(dialog->findChild<QLineEdit *>()->text(), "page");
     dialog->close();
     for (const int page : { 1, 2, 3 }) {
         press(Qt::Key_F3, Qt::NoModifier);

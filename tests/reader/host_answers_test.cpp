@@ -5,6 +5,7 @@
 #include <QPainter>
 
 #include "base/IKWGlobalManager.h"
+#include "base/ILog.h"
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocManager.h"
 #include "document/IKWDocWatermarkManager.h"
@@ -136,6 +137,24 @@ TEST_F(DocumentWindow, anAnnotationThatCannotBeAddedIsNoSuccess)
     EXPECT_FALSE(add("1", ""));
     frame->getDoc()->annotManager()->loadAllAnnot();
     EXPECT_EQ(frame->getDoc()->annotManager()->annotCount(), 1);
+}
+
+// Hosts fill in contracts with these.
+TEST_F(DocumentWindow, noLogTellsWhatIsWrittenIntoADocument)
+{
+    IKWFixedChildFrame *frame = open(write("a.ofd", ofdOf({ "name" })));
+    const QString salary = QStringLiteral("27517.00 yuan");
+    EXPECT_TRUE(
+        frame->invoke("AddWaterMark", { 1, 1, salary, 100, 14, 0, false, 0, 0, "", "#000000", 0, 1.0 }).toBool());
+    frame->invoke("PrintWaterMark", { salary, "", 14, 0, 0, 0, 0 });
+    frame->invoke("CreateSignature", { "", "0", "", 0, 0, salary, "" });
+    frame->invoke("setOpeParam", { QString(R"({"header":"x","data":"%1"})").arg(salary) });
+    QFile log(kwGlobal()->log()->filePath());
+    ASSERT_TRUE(log.open(QFile::ReadOnly));
+    const QByteArray said = log.readAll();
+    for (const char *call : { "AddWaterMark", "PrintWaterMark", "CreateSignature", "setOpeParam" })
+        EXPECT_TRUE(said.contains(call)) << call;
+    EXPECT_FALSE(said.contains("27517"));
 }
 
 TEST_F(DocumentWindow, nothingOfAMaskedWordIsSeen)

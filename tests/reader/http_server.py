@@ -34,6 +34,13 @@ class Handler(http.server.BaseHTTPRequestHandler):
         self.end_headers()
         self.wfile.write(body)
 
+    def parse_request(self):  # no stricter than common servers are
+        taken = super().parse_request()
+        if taken and re.search(rb'[^!-~ \r\n]|[<>"{}|\\^`]', self.raw_requestline):
+            self.answer(400)
+            return False
+        return taken
+
     def do_GET(self):
         if self.path == "/named":
             self.answer(200, b"text", [("Content-Disposition", "attachment; filename*=UTF-8''..%2F%E5%90%88%E5%90%8C.ofd")])

@@ -63,7 +63,7 @@ TEST_F(HttpClient, downloadsAndTellsTheFileName)
     EXPECT_EQ(get(http + "/packed"), "text");
     EXPECT_EQ(get(http + "/moved").size(), 8000);
     EXPECT_STREQ(client->downloadFileName(), "file.pdf");
-    EXPECT_EQ(get(http + "/年度 报告.pdf?of=Li Lei").size(), 8000) << "addresses come as people write them";
+    EXPECT_EQ(get(http + "/年度 报告.pdf?of=李 雷").size(), 8000) << "addresses come as people write them";
     EXPECT_STREQ(client->downloadFileName(), "年度 报告.pdf");
     EXPECT_EQ(client->state(), 3);
 

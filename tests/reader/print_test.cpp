@@ -174,6 +174,29 @@ TEST(PrintLayout, givesScansTheirTrueSize)
     EXPECT_EQ(parts[0].clip.size(), QSizeF(600, 900));
 }
 
+// Of a plan that is larger than the paper.
+TEST(PrintLayout, printsAnAreaInItsTrueSizeWhereverItLies)
+{
+    const QRectF near(100, 100, 200, 100), far(3700, 2700, 200, 100), corner(0, 2900, 40, 100);
+    const QList<QRectF> cases[] = { { near }, { far }, { corner }, { far, near } };
+    for (const bool turns : { false, true })
+        for (const QList<QRectF> &areas : cases) {
+            PrintLayout layout;
+            layout.pages = { 1 };
+            layout.sheet = QSizeF(595, 842);
+            layout.printable = QRectF(QPointF(), layout.sheet);
+            layout.scale = 1;
+            layout.turns = turns;
+            layout.areas[1] = areas;
+            const QVector<PrintedPart> parts = layout.partsOf(0, [](int) { return QSizeF(4000, 3000); });
+            ASSERT_EQ(parts.size(), 1);
+            EXPECT_EQ(parts[0].clip.toRect(), areas[0].toRect());
+            const QSizeF size = areas[0].size() * 0.75;
+            EXPECT_EQ(parts[0].place.size().toSize(), (turns ? size.transposed() : size).toSize());
+            EXPECT_TRUE(layout.printable.adjusted(-1, -1, 1, 1).contains(parts[0].place));
+        }
+}
+
 TEST(PrintLayout, meetsFormsThatWerePrintedBefore)
 {
     PrintLayout layout;

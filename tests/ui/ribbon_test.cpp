@@ -254,6 +254,10 @@ TEST(Ribbon, ShortOfRoomTextsGoBeforeButtons)
     resize(needed - 100);
     EXPECT_LT(end(), needed - 100);
     EXPECT_EQ(single->toolButtonStyle(), Qt::ToolButtonIconOnly);
+    resize(500);
+    EXPECT_GT(end(), 500);
+    last->widget()->setFocus();
+    EXPECT_LE(end(), 500) << "nobody presses what he cannot see";
     resize(2000);
     EXPECT_EQ(end(), needed);
     EXPECT_EQ(single->toolButtonStyle(), Qt::ToolButtonTextBesideIcon);

@@ -114,12 +114,13 @@ KWControlTable KWAnnotFeature::controls()
         const int type = tool.type;
         const auto choose = [this, type] {
             const QPointer<KWAnnotFeature> alive(this);
-            if (view()->document() && mayAnnotate(view()))
+            if (view()->document() && mayDraw(view(), type))
                 triggeredAnnotPanel(type);
             else if (alive && frame()->ribbon())
                 frame()->ribbon()->showTool(frame()->currentTool()); // the click has checked the button
         };
-        table.insert(tool.id, control(choose).needs(KWRight::Annotates).isTool(toolOf(type)));
+        const KWRight right = type == AnnotPrintArea ? KWRight::Prints : KWRight::Annotates;
+        table.insert(tool.id, control(choose).needs(right).isTool(toolOf(type)));
     }
     return table;
 }

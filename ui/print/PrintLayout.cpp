@@ -64,7 +64,8 @@ bool PrintLayout::readsAcross(const PageSize &pageSize) const
 }
 
 // In its true size a page lies on the sheet as on its own paper, which may have been printed before: there the
-// printer's margins move nothing, they only cut.
+// printer's margins move nothing, they only cut. Of one that is larger than the paper the areas that are to be
+// printed come to the middle, the first one where there is no room for all.
 PrintedPart PrintLayout::onePage(int page, const QSizeF &size) const
 {
     PrintedPart part;
@@ -79,6 +80,19 @@ PrintedPart PrintLayout::onePage(int page, const QSizeF &size) const
     QRectF whole(room.topLeft(), upright * zoom);
     if (centred)
         whole.moveCenter(room.center());
+    if (areas.contains(page) && (whole.width() > sheet.width() + 1 || whole.height() > sheet.height() + 1)) {
+        QRectF all, first;
+        for (const QRectF &area : areas[page]) {
+            const QRectF lying = part.turned
+                ? QRectF(area.top(), size.width() - area.right(), area.height(), area.width())
+                : area;
+            const QRectF there(whole.topLeft() + lying.topLeft() * zoom, lying.size() * zoom);
+            first = first.isNull() ? there : first;
+            all |= there;
+        }
+        const bool fits = all.width() <= printable.width() && all.height() <= printable.height();
+        whole.translate(printable.center() - (fits ? all : first).center());
+    }
     if (!whole.intersects(printable)) // a label
         whole.moveTopLeft(printable.topLeft());
     part.place = whole & printable;

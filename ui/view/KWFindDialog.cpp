@@ -1,5 +1,6 @@
 #include "ui/view/KWFindDialog.h"
 
+#include <QApplication>
 #include <QCheckBox>
 #include <QGridLayout>
 #include <QLabel>
@@ -18,6 +19,7 @@
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
 #include "ui/widgets/KWTools.h"
+#include "ui/widgets/TypedAhead.h"
 
 KWFindDialog::KWFindDialog(IKWMainWindow *window)
     : KWDialog(window)
@@ -86,6 +88,24 @@ void KWFindDialog::showBeside(QWidget *pages)
     }
     show();
     activateWindow();
+    IKWChildFrame *frame = m_window->currentChildFrame();
+    if (!isActiveWindow() && frame && !TypedAhead::in(frame))
+        qApp->installEventFilter(this);
+}
+
+// Until this window has the keys, the screen sends them to the pages. While a large document opens that is
+// most of a word, and its rest would find something else.
+bool KWFindDialog::eventFilter(QObject *watched, QEvent *event)
+{
+    if (isActiveWindow() || isHidden() || event->type() == QEvent::MouseButtonPress) {
+        qApp->removeEventFilter(this);
+    } else if (event->type() == QEvent::KeyPress && watched->isWidgetType()
+        && static_cast<QWidget *>(watched)->window() == parentWidget()->window()) {
+        QCoreApplication::sendEvent(m_text, event);
+        event->accept(); // or it would come again for what lies below the pages
+        return true;
+    }
+    return KWDialog::eventFilter(watched, event);
 }
 
 void KWFindDialog::showEvent(QShowEvent *event)

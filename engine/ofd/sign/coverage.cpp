@@ -311,26 +311,30 @@ static std::set<std::string> looksBelow(fz_context *ctx, ofd_document *doc, cons
 }
 
 // Another version of this document, where one of the two has all pages of the other and then some. The seal
-// stands in both, and speaks of its own.
-static bool coversContinuedVersion(
-    fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, bool *looks_the_same)
+// stands in both, and speaks of its own. What a shorter one has left out may change how its pages look. 0 when
+// it is none.
+static int judgeContinuedVersion(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered)
 {
     if (doc->active->versions.size() < 2 || covered.count(ofd_part_name(doc, doc->active->doc_root)))
-        return false;
+        return 0;
     const std::set<std::string> looks = looksBelow(ctx, doc, doc->active->doc_root);
     std::vector<std::string> shown;
     for (const fixpage *page : doc->pages)
         shown.push_back(ofd_part_name(doc, page->path));
-    const std::vector<std::string> roots = ofd_version_roots(ctx, doc);
-    return std::any_of(roots.begin(), roots.end(), [&](const std::string &root) {
+    for (const std::string &root : ofd_version_roots(ctx, doc)) {
         if (!covered.count(ofd_part_name(doc, root)))
-            return false;
+            continue;
         const std::vector<std::string> pages = pagesBelow(ctx, doc, root);
         const size_t shared = std::min(pages.size(), shown.size());
+        if (shared == 0 || !std::equal(pages.begin(), pages.begin() + long(shared), shown.begin()))
+            continue;
         const std::set<std::string> signedLooks = looksBelow(ctx, doc, root);
-        *looks_the_same = std::includes(looks.begin(), looks.end(), signedLooks.begin(), signedLooks.end());
-        return shared > 0 && std::equal(pages.begin(), pages.begin() + long(shared), shown.begin());
-    });
+        return pages.size() > shown.size() ? LONGER_VERSION
+            : std::includes(looks.begin(), looks.end(), signedLooks.begin(), signedLooks.end())
+            ? CONTINUED_VERSION
+            : PARTLY_COVERED;
+    }
+    return 0;
 }
 
 // Page numbers are free for anybody who writes a document of his own around the signed parts. Where the
@@ -386,14 +390,13 @@ void ofd_judge_coverage(
     const auto coversOther = [&] { return coversOtherRoot(ctx, doc, covered); };
     kw_findings *found = &signature->findings;
     // Whoever may change the choice could have another of the covered documents shown in place of this one.
-    bool looksTheSame = false;
-    const bool isContinued = !whole && coversContinuedVersion(ctx, doc, covered, &looksTheSame);
-    if (!whole && (!coversPage || isSealedElsewhere(ctx, doc, covered, signature, isContinued)))
+    const int continued = whole ? 0 : judgeContinuedVersion(ctx, doc, covered);
+    if (!whole && (!coversPage || isSealedElsewhere(ctx, doc, covered, signature, continued)))
         found->push_back({ (doc->bodies.size() > 1 || doc->active->versions.size() > 1) && coversOther()
                 ? OTHER_VERSION
                 : OTHER_DOCUMENT });
-    else if (isContinued && looksTheSame)
-        found->push_back({ CONTINUED_VERSION });
+    else if (continued && continued != PARTLY_COVERED)
+        found->push_back({ continued });
     else if (!whole || (!coversChoice(ctx, doc, covered) && coversOther()))
         found->push_back({ PARTLY_COVERED, open ? "不受该签章保护" : "", open ? *open : "" });
     const kw_findings readings = findOtherReadings(ctx, doc);

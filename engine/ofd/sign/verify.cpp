@@ -206,7 +206,9 @@ static void judgeLooks(
     };
     judge(ofd_find_covered_page(ctx, doc, signature), TEXT_COVERED, "批注是否遮盖了文档内容");
     judge(ofd_find_covered_page(ctx, doc, signature, true), MASKED, "遮罩是否遮盖了文档内容");
-    if (!signature->plain)
+    const bool isElsewhere = std::any_of(found->begin(), found->end(),
+        [](const kw_found &each) { return each.code == LONGER_VERSION; }); // so may be its page
+    if (!signature->plain && !isElsewhere)
         judge(ofd_lacks_seal(ctx, doc, signature, files), OTHER_PICTURE, "页面上的图案是不是这枚印章的图样");
     judge(ofd_find_two_faced_page(ctx, doc, signature), TWO_FACED, "打印的内容与屏幕上显示的是否相同");
 }

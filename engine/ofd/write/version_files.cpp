@@ -49,13 +49,22 @@ bool ofd_has_other_versions(const ofd_document *doc)
 
 // ---- a new version ----
 
+// Else the names of a document that grows for decades would, too, until no folder takes them.
+static std::string withoutNumber(const std::string &path)
+{
+    const size_t end = std::min(path.rfind('.'), path.size());
+    const size_t last = path.substr(0, end).find_last_not_of("0123456789");
+    const bool numbered = last != path.npos && last + 1 < end && path[last] == '_';
+    return numbered ? path.substr(0, last) + path.substr(end) : path;
+}
+
 // "" when there is none.
 static std::string copyOfPart(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
     ofd_entry *entry = path.empty() ? nullptr : ofd_read_entry(ctx, doc, path.c_str());
     ofd_xml *copy = entry ? kw_xml_copy(ctx, nullptr, entry->xml) : nullptr;
     ofd_drop_entry(ctx, entry);
-    const std::string name = copy ? ofd_free_part(ctx, doc, path) : "";
+    const std::string name = copy ? ofd_free_part(ctx, doc, withoutNumber(path)) : "";
     if (copy)
         ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, name.c_str(), copy));
     return name;
