@@ -326,28 +326,17 @@ int ofd_import_signature_files(fz_context *ctx, ofd_document *doc, der_bytes blo
 
 // ---- zip files ----
 
-static void writeZip(fz_context *ctx, const Files *files, fz_output *out)
-{
-    kw_with(ctx, ofd_new_zip_writer(ctx, out), ofd_drop_zip_writer, [=](ofd_zip_writer *writer) {
-        for (int i = 0; i < 3; ++i)
-            kw_with(ctx, ofd_new_bytes(ctx, files->bytes[i]), fz_drop_buffer,
-                [=](fz_buffer *bytes) { ofd_write_zip_entry(ctx, writer, names[i], bytes); });
-        ofd_close_zip_writer(ctx, writer, nullptr);
-    });
-    fz_close_output(ctx, out);
-}
-
 int ofd_export_signature_zip(
     fz_context *ctx, ofd_document *doc, const ofd_signature *signature, std::string *zip)
 {
     return kw_with_new<Files>(ctx, [=](Files *files) {
         const int code = collect(ctx, doc, signature, files);
         if (!code)
-            kw_with(ctx, fz_new_buffer(ctx, 0), fz_drop_buffer, [=](fz_buffer *bytes) {
-                kw_with(ctx, fz_new_output_with_buffer(ctx, bytes), fz_drop_output,
-                    [=](fz_output *out) { writeZip(ctx, files, out); });
-                zip->assign(reinterpret_cast<char *>(bytes->data), bytes->len);
-            });
+            *zip = ofd_take_content(ctx, kw_new_zip(ctx, [=](ofd_zip_writer *writer) {
+                for (int i = 0; i < 3; ++i)
+                    kw_with(ctx, ofd_new_bytes(ctx, files->bytes[i]), fz_drop_buffer,
+                        [=](fz_buffer *bytes) { ofd_write_zip_entry(ctx, writer, names[i], bytes); });
+            }));
         return code;
     });
 }
