@@ -11,6 +11,7 @@
 #include "engine/ofd/read/docinfo.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/sign/parts.h"
@@ -461,18 +462,17 @@ int addReferences(fz_context *ctx, ofd_document *doc, ofd_provider *provider, co
 
 void addStamps(fz_context *ctx, const ofd_sign_request &request, int signature, ofd_xml *info)
 {
-    const auto boxText = [](const ofd_box &box) { return ofd_numbers_text({ box.x, box.y, box.w, box.h }); };
     int number = 0;
     for (const ofd_page_signature &stamp : request.stamps) {
         // No two may have the same in one file. Who reads a number finds the signature's in each: "3", "3_2".
         const std::string id = std::to_string(signature) + (++number > 1 ? "_" + std::to_string(number) : "");
         ofd_xml *node = kw_xml_append_child(ctx, info, "StampAnnot",
             kw_xml_new_attribute_list(ctx, 3, "PageRef", std::to_string(stamp.page_id).c_str(), "ID",
-                id.c_str(), "Boundary", boxText(ofd_turned_box(stamp.box, stamp.turned)).c_str()));
+                id.c_str(), "Boundary", ofd_box_text(ofd_turned_box(stamp.box, stamp.turned)).c_str()));
         if (stamp.turned)
             kw_xml_set_attribute(ctx, node, "Rotate", std::to_string(stamp.turned).c_str());
         if (request.clipped)
-            kw_xml_set_attribute(ctx, node, "Clip", boxText(stamp.clip).c_str());
+            kw_xml_set_attribute(ctx, node, "Clip", ofd_box_text(stamp.clip).c_str());
     }
 }
 
