@@ -104,45 +104,35 @@ void readPage(
     }
 }
 
-using field_walk = std::pair<kw_pdf_signature_list *, kw_pdf_signature_list *>; // before and now
-
-// Some signatures stand on no page.
-void readField(fz_context *ctx, pdf_obj *field, void *user, pdf_obj **)
-{
-    const auto [before, now] = *static_cast<field_walk *>(user);
-    if (isSignature(ctx, field))
-        recordOf(ctx, before, now, field);
-}
-
-int64_t endOf(fz_context *ctx, pdf_document *pdf, int id)
-{
-    kw_pdf_signature_value value;
-    return kw_pdf_read_signature_value(ctx, pdf, id, &value) ? value.end() : 0;
-}
-
 } // namespace
 
 void kw_pdf_read_signatures(fz_context *ctx, pdf_document *pdf, kw_pdf_signature_list *signatures)
 {
-    kw_pdf_signature_list before, now;
+    kw_pdf_signature_list before, now, *lists[] = { &before, &now };
     before.swap(*signatures);
-    field_walk walk = { &before, &now };
     pdf_obj *fields = nullptr;
     const int count = kw_find_out(ctx, "what the form holds", 0, [&] {
         fields = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/Fields");
         // Most documents have no form, nor had they one.
         return fields || hadSignatures(ctx, pdf) ? pdf_count_pages(ctx, pdf) : 0;
     }).value;
-    for (int i = 0; i < count; ++i) {
-        fz_try(ctx) readPage(ctx, pdf, i, &before, &now);
-        fz_catch(ctx) fz_warn(ctx, "cannot read the signatures of a page: %s", fz_caught_message(ctx));
-    }
-    fz_try(ctx) { pdf_walk_tree(ctx, fields, PDF_NAME(Kids), readField, nullptr, &walk, nullptr, nullptr); }
-    fz_catch(ctx) fz_warn(ctx, "cannot read the form: %s", fz_caught_message(ctx));
+    for (int i = 0; i < count; ++i)
+        kw_find_out(ctx, "who has signed on a page", 0, [&] { return readPage(ctx, pdf, i, &before, &now), 0; });
+    const auto readField = [](fz_context *context, pdf_obj *field, void *user, pdf_obj **) {
+        const auto lists = static_cast<kw_pdf_signature_list *const *>(user);
+        if (isSignature(context, field))
+            recordOf(context, lists[0], lists[1], field);
+    };
+    kw_find_out(ctx, "who has signed without a page", 0, [&] {
+        return pdf_walk_tree(ctx, fields, PDF_NAME(Kids), readField, nullptr, lists, nullptr, nullptr), 0;
+    });
 
     std::multimap<int64_t, ofd_signature *> order;
-    for (ofd_signature *signature : now)
-        order.emplace(endOf(ctx, pdf, signature->id), signature);
+    for (ofd_signature *signature : now) {
+        kw_pdf_signature_value value;
+        kw_pdf_read_signature_value(ctx, pdf, signature->id, &value);
+        order.emplace(value.end(), signature);
+    }
     for (const auto &[end, signature] : order)
         signatures->push_back(signature);
     kw_pdf_drop_signatures(ctx, &before);

@@ -83,12 +83,10 @@ fz_image *ofd_seal_picture(
 
 // ---- on a page, drawn as stamp annotations that no file holds ----
 
-static std::string textOf(const ofd_box &box) { return ofd_numbers_text({ box.x, box.y, box.w, box.h }); }
-
 static ofd_xml *newAnnot(fz_context *ctx, const char *type, const ofd_box &box, const std::string &objects)
 {
     const std::string xml = "<ofd:Annot ID=\"0\" Subtype=\"None\" Type=\"" + std::string(type)
-        + "\"><ofd:Appearance Boundary=\"" + textOf(box) + "\">" + objects + "</ofd:Appearance></ofd:Annot>";
+        + "\"><ofd:Appearance Boundary=\"" + ofd_box_text(box) + "\">" + objects + "</ofd:Appearance></ofd:Annot>";
     return ofd_parse_bytes(ctx, reinterpret_cast<const unsigned char *>(xml.data()), xml.size());
 }
 
@@ -103,12 +101,12 @@ static ofd_xml *newPicture(
     return newAnnot(ctx, "Stamp", box,
         "<ofd:ImageObject " + std::string(picture) + " CTM=\""
             + ofd_numbers_text({ matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f })
-            + "\" Boundary=\"" + textOf(clip) + "\"/>");
+            + "\" Boundary=\"" + ofd_box_text(clip) + "\"/>");
 }
 
 static std::string pathObject(const ofd_box &shown, const std::string &attributes, const std::string &path)
 {
-    return "<ofd:PathObject Stroke=\"true\" Boundary=\"" + textOf({ 0, 0, shown.w, shown.h }) + "\" "
+    return "<ofd:PathObject Stroke=\"true\" Boundary=\"" + ofd_box_text({ 0, 0, shown.w, shown.h }) + "\" "
         + attributes + "<ofd:AbbreviatedData>" + path + " C</ofd:AbbreviatedData></ofd:PathObject>";
 }
 
@@ -280,7 +278,7 @@ static void put(fz_context *ctx, ofd_document *doc, ofd_xml *layer, const ofd_bo
          object = fz_xml_next(object)) {
         ofd_xml *copy = kw_xml_copy(ctx, layer, object);
         kw_xml_set_attribute(ctx, copy, "ID", std::to_string(ofd_take_unit_id(ctx, doc)).c_str());
-        kw_xml_set_attribute(ctx, copy, "Boundary", textOf(shown).c_str());
+        kw_xml_set_attribute(ctx, copy, "Boundary", ofd_box_text(shown).c_str());
     }
     kw_drop_xml_tree(ctx, annot);
 }
