@@ -119,6 +119,8 @@ TEST_F(Trust, isForWhatATrustedAuthorityHasIssued)
         { "after its authority's end", make({ "SM2", &brief, -2, 10 }), unknown },
         { "before its authority began", make({ "SM2", &brief, -30, 10 }), unknown },
         { "run out, whoever has issued it", make({ "SM2", &stranger, -20, -5 }), runOut },
+        { "with a critical extension that nobody knows here",
+            make({ "SM2", &sm2, -10, 10, "", { { NID_netscape_comment, "critical,for toys" } } }), unknown },
         { "by one who is no authority", make({ "SM2", &partner }), unknown },
         { "with a key that is for signing documents", make({ "SM2", &signer }), unknown },
         { "the partner himself", partner, 0 },
@@ -279,14 +281,16 @@ TEST_F(Trust, isNotInCertificatesForMachines)
 {
     const struct {
         const char *uses;
-        bool signs;
+        bool signs, stamps = false; // nobody does both: he would be his own clock
     } cases[] = { { "critical,serverAuth", false }, { "critical,serverAuth,clientAuth", false },
-        { "critical,timeStamping", false }, { "critical,clientAuth", true }, { "serverAuth", false },
-        { "critical,serverAuth,emailProtection", true },
+        { "critical,timeStamping", false, true }, { "critical,clientAuth", true }, { "serverAuth", false },
+        { "serverAuth,msSGC,nsSGC", false }, { "critical,serverAuth,emailProtection", true },
         { "critical,timeStamping,1.3.6.1.5.5.7.3.36", true } };
     for (const auto &each : cases) {
         const Person person = make({ "SM2", nullptr, -10, 10, "", { { NID_ext_key_usage, each.uses } } });
-        EXPECT_EQ(x509_is_for_signing(x509_read(derOf(person.certificate)).get()), each.signs) << each.uses;
+        const x509_ptr read = x509_read(derOf(person.certificate));
+        EXPECT_EQ(x509_is_for_signing(read.get()), each.signs) << each.uses;
+        EXPECT_EQ(x509_is_for_timestamps(read.get()), each.stamps) << each.uses;
     }
 }
 

@@ -1,6 +1,7 @@
 #include "engine/ofd/read/elements.h"
 
 #include "engine/fitz/util.h"
+#include "engine/ofd/read/values.h"
 
 #include <algorithm>
 #include <strings.h>
@@ -92,8 +93,8 @@ static const struct {
 
 // What those attributes and elements hold that place things and let them show: so many numbers, * any, a
 // whole one (#), those of a colour, up to 255 each (%), or a yes or no (?), or never a yes (-): sizes would
-// follow the window.
-// A path (~) has the standard's commands.
+// follow the window. A path (~) has the standard's commands. The number of a thing has digits alone (n), and
+// of words (w) each has one spelling.
 static const struct {
     std::string_view name;
     char holds;
@@ -102,7 +103,10 @@ static const struct {
     { "LineWidth", '1' }, { "DashPattern", '*' }, { "Visible", '?' }, { "Fill", '?' }, { "Stroke", '?' },
     { "PhysicalBox", '4' }, { "ApplicationBox", '4' }, { "ReadDirection", '#' }, { "CharDirection", '#' },
     { "CodePosition", '#' }, { "CodeCount", '#' }, { "GlyphCount", '#' }, { "NoZoom", '-' },
-    { "NoRotate", '-' }, { "AbbreviatedData", '~' } };
+    { "NoRotate", '-' }, { "AbbreviatedData", '~' }, { "Font", 'n' }, { "ResourceID", 'n' },
+    { "DrawParam", 'n' }, { "ColorSpace", 'n' }, { "TemplateID", 'n' }, { "PageID", 'n' }, { "Index", 'n' },
+    { "CV", '%' }, { "Position", '*' }, { "StartPoint", '*' }, { "EndPoint", '*' }, { "Current", '?' },
+    { "Rule", 'w' }, { "Type", 'w' }, { "ZOrder", 'w' } };
 
 namespace {
 
@@ -287,13 +291,34 @@ static bool areShares(std::string_view text)
     return count == 1 || count == 3 || count == 4;
 }
 
+static std::string_view trimmed(std::string_view text)
+{
+    const size_t from = std::min(text.find_first_not_of(" \t\r\n"), text.size());
+    return text.substr(from, text.find_last_not_of(" \t\r\n") + 1 - from);
+}
+
 // What nobody can read counts as missing, which means yes: a "True" does no harm.
 static bool isDecided(std::string_view text)
 {
-    const size_t from = std::min(text.find_first_not_of(" \t\r\n"), text.size());
-    text = text.substr(from, text.find_last_not_of(" \t\r\n") + 1 - from);
+    text = trimmed(text);
     return text == "false" || text == "0" || text == "1"
         || (text.size() == 4 && !strncasecmp(text.data(), "true", 4));
+}
+
+static bool isPlainNumber(std::string_view text)
+{
+    text = trimmed(text); // elements of that name hold blanks
+    return text.size() < 10 && text.find_first_not_of("0123456789") == text.npos;
+}
+
+// Some take "background" for that, and others for what stands there by default.
+static bool isSpelt(std::string_view text)
+{
+    const std::string own(text);
+    for (const char *word : { "Background", "Foreground", "Even-Odd" })
+        if (ofd_is_word(own.c_str(), word))
+            return text == word;
+    return true;
 }
 
 // Digits before the point; an exponent that makes a number larger may mean any number of them.
@@ -320,6 +345,8 @@ static bool hasValue(std::string_view name, std::string_view text)
 {
     for (const auto &value : values)
         if (value.name == name) {
+            if (value.holds == 'n' || value.holds == 'w')
+                return value.holds == 'w' ? isSpelt(text) : isPlainNumber(text);
             int &longest = name == "CTM" ? ofd_longest_numbers.matrix : ofd_longest_numbers.place;
             longest = std::max(longest, longestNumber(text));
             return value.holds == '?' ? isDecided(text)

@@ -74,6 +74,7 @@ struct Search {
     {
         const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
         checkChoice();
+        checkNames(shown);
         for (const auto &[part, role] : shown)
             checkLetters(part, role);
         // A template, a list of resources or annotations that cannot be read: other programs forgive more,
@@ -89,7 +90,7 @@ struct Search {
         const ofd_tree listed(ctx, doc, annotations);
         for (ofd_xml *page : kw_xml_children(listed.root, "Page"))
             if (const char *id = fz_xml_att(page, "PageID"))
-                note(std::string("Annotations ") + id, ofd_listed_page_file(ctx, doc, annotations, page),
+                note("Annotations " + plainId(id), ofd_listed_page_file(ctx, doc, annotations, page),
                     annotations, &shared);
         for (const auto &[part, role] : shown) { // a page may have resources of its own, beside these
             const std::vector<std::string> files = ofd_facts_of(ctx, doc, part).page_resources;
@@ -127,12 +128,33 @@ struct Search {
             checkLetters(file, PART_CONTENT);
     }
 
+    // Where letter case counts for nothing, one of the two takes the other's place.
+    void checkNames(const ofd_shown_parts &shown)
+    {
+        std::set<std::string> names;
+        std::vector<std::string> others;
+        for (const std::string &part : ofd_archive_parts(ctx, doc))
+            if (part == "/OFD.xml" || shown.count(part))
+                names.insert(kw_ascii_lower(part));
+            else
+                others.push_back(part);
+        for (const std::string &part : others)
+            if (names.count(kw_ascii_lower(part)))
+                doubt("另一个部分的名称只有大小写不同", part);
+    }
+
     // GB/T 33190 (7.3, ST_ID) gives an ID once in a document: nobody says which of two things counts.
     void note(const std::string &id, const std::string &content, const std::string &part, known_ids *known)
     {
         const auto one = known->emplace(id, content).first, other = shared.find(id);
         if (one->second != content || (other != shared.end() && other->second != content))
             doubt("同一个标识（ID）有两个不同的对象", part);
+    }
+
+    static std::string plainId(const char *id) // "05" is 5
+    {
+        const int number = fz_atoi(id);
+        return number ? std::to_string(number) : id;
     }
 
     void checkResources(const std::string &file, known_ids *known)
@@ -143,7 +165,7 @@ struct Search {
         for (ofd_xml *list : kw_xml_children(tree.root))
             for (ofd_xml *item : kw_xml_children(list)) {
                 if (const char *id = fz_xml_att(item, "ID"))
-                    note(fz_xml_tag(list) + std::string(" ") + id,
+                    note(fz_xml_tag(list) + std::string(" ") + plainId(id),
                         folder + ofd_take_content(ctx, kw_xml_element_to_buffer(ctx, item)), file, known);
                 const char *font = kw_xml_get_text(fz_xml_find_down(item, "FontFile")),
                            *picture = kw_xml_get_text(fz_xml_find_down(item, "MediaFile"));
