@@ -288,6 +288,8 @@ struct Value {
 
 // ---- the file ----
 
+const char unlisted[] = "签章之后追加的对象没有列入交叉引用表";
+
 // "0000000017 00000 n" and two bytes that end the line (7.5.4).
 bool isRow(std::string_view row)
 {
@@ -404,8 +406,10 @@ private:
             && (facts.leads_elsewhere
                 || (tables.is_late(tables.find(facts.length_holder).place) && !tables.is_late(begin))))
             findings->doubt("打包的对象如何读取，由别处的对象决定", number);
+        if (isCurrent && facts.is_pack && tables.is_late(begin))
+            findings->late_packs.push_back(int(number));
         if (!counts && begin > object.place && !object.is_free)
-            blame(begin, "签章之后追加的对象没有列入交叉引用表", number);
+            blame(begin, unlisted, number);
     }
 
     // What is not by the letter, but leaves one reading: behind a signature nobody may write so.
@@ -538,7 +542,7 @@ bool kw_pdf_walk_file(
 void kw_pdf_walk_pack(
     std::string_view text, const kw_pdf_pack &pack, const kw_pdf_tables &tables, kw_pdf_findings *findings)
 {
-    const int64_t size = int64_t(text.size());
+    const int64_t size = int64_t(text.size()), here = tables.find(pack.number).place;
     std::vector<std::pair<int64_t, int64_t>> all = { { size,
         0 } }; // places and numbers; 0: it does not count
     kw_pdf_text heads(text, 0, size_t(std::clamp<int64_t>(pack.first, 0, size)));
@@ -549,11 +553,13 @@ void kw_pdf_walk_pack(
         const kw_pdf_listed object = tables.find(number.number);
         const bool counts = object.pack == pack.number;
         all.emplace_back(std::clamp<int64_t>(pack.first + place.number, 0, size), counts ? number.number : 0);
+        if (!counts && tables.is_late(here) && object.place < here && !object.is_free)
+            findings->doubt(unlisted, number.number);
         if (counts && object.generation != i) // 7.5.8.3
             findings->doubt("打包的对象不在交叉引用表所说的位置", number.number);
     }
     std::sort(all.begin(), all.end());
-    Value value{ tables, tables.find(pack.number).place, INT32_MAX, findings };
+    Value value{ tables, here, INT32_MAX, findings };
     for (size_t i = 0; i + 1 < all.size(); ++i) {
         if (!all[i].second)
             continue;

@@ -419,8 +419,10 @@ TEST(SignAttack, APdfTableThatOthersGiveUpLeavesADoubt)
     const PdfFile file({ "1 1 1 rg" }, 210, 297);
     const std::string page = "\n4 0 obj\n" + pdfStream("", "1 0 0 rg 0 0 999 999 re f") + "\nendobj\n";
     const struct {
-        std::string trailer, table, codes;
-    } cases[] = { { "/Size 99", "f \n", "0" }, { "/Size 0", "f \n", "partly" },
+        std::string trailer, table, codes, added = "<<>>";
+    } cases[] = { { "/Size 99", "f \n", "0" },
+        { "/Size 99", "f \n", "partly", pdfStream("/Type/ObjStm/N 1/First 4", "4 0 <<>>") },
+        { "/Size 0", "f \n", "partly" },
         { "/Size 99/Encrypt 97 0 R", "f \n", "partly" }, { "/Size 99", "f\n", "partly" } };
     for (const auto &each : cases) {
         Signed document(
@@ -428,10 +430,10 @@ TEST(SignAttack, APdfTableThatOthersGiveUpLeavesADoubt)
         ASSERT_EQ(document.sign(provider), KWPW_OK);
         const std::string sealed = readFile(document.save("sealed.pdf")),
                           changed = replaced(
-                              replaced(revisedPdf(sealed, { { 98, "<<>>" } }), "/Size 99", each.trailer),
+                              replaced(revisedPdf(sealed, { { 98, each.added } }), "/Size 99", each.trailer),
                               "\nxref\n98", "\nxref\n0 1\n0000000000 65535 " + each.table + "98");
         EXPECT_EQ(Signed(writeFile("changed.pdf", changed)).verify(provider), each.codes)
-            << each.trailer << each.table;
+            << each.trailer << each.table << each.added;
     }
 }
 

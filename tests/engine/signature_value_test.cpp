@@ -187,8 +187,8 @@ TEST(SignatureValue, AMessageStatesOneDigestAndOneTime)
     };
     const TestIdentity signer = newIdentity("张三");
     const auto at = [](const std::string &time) {
-        return derElement(
-            DER_SEQUENCE, der_oid("1.2.840.113549.1.9.5") + derElement(DER_SET, derElement(DER_UTC_TIME, time)));
+        return derElement(DER_SEQUENCE,
+            der_oid("1.2.840.113549.1.9.5") + derElement(DER_SET, derElement(DER_UTC_TIME, time)));
     };
     const std::string data = "signed data", digest = digest_of("SM3", der_from(data)), other(32, 'x'),
                       time = at("250102030405Z");
