@@ -142,7 +142,8 @@ struct Revoked {
     int since, reason; // days from now
 };
 
-static QByteArray revocationList(const Person &authority, int made, const std::vector<Revoked> &all)
+static QByteArray revocationList(
+    const Person &authority, int made, const std::vector<Revoked> &all, bool of_others = false)
 {
     const std::unique_ptr<X509_CRL, decltype(&X509_CRL_free)> list(X509_CRL_new(), X509_CRL_free);
     const auto day = [](int days) {
@@ -160,6 +161,11 @@ static QByteArray revocationList(const Person &authority, int made, const std::v
         X509_CRL_add0_revoked(list.get(), entry);
         ASN1_ENUMERATED_free(why);
     }
+    const std::unique_ptr<ISSUING_DIST_POINT, decltype(&ISSUING_DIST_POINT_free)> scope(
+        ISSUING_DIST_POINT_new(), ISSUING_DIST_POINT_free);
+    scope->indirectCRL = 0xff;
+    if (of_others)
+        X509_CRL_add1_ext_i2d(list.get(), NID_issuing_distribution_point, scope.get(), 1, 0);
     X509_CRL_set_version(list.get(), 1);
     X509_CRL_set_issuer_name(
         list.get(), X509_get_subject_name(x509_read(derOf(authority.certificate)).get()));
@@ -206,6 +212,8 @@ TEST_F(Trust, endsWithWhatAnAuthorityHasRevoked)
         { "cut off", { revocationList(between, -2, { { &signer, -2, old } }).chopped(9) }, unsure, unsure },
         { "by nobody known, though in its name", { revocationList(forger, -2, { { &signer, -2, old } }) },
             unsure, unsure },
+        { "by somebody who keeps the lists of others",
+            { revocationList(other, -2, { { &signer, -2, old } }, true) }, unsure, unsure },
         { "on hold", { revocationList(between, -2, { { &signer, -2, hold } }) }, doubt, revoked },
         { "no longer on hold",
             { revocationList(between, -1, {}), revocationList(between, -2, { { &signer, -2, hold } }) }, good,
