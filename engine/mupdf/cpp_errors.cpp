@@ -28,7 +28,7 @@ _Unwind_Reason_Code goOn(int, _Unwind_Action action, _Unwind_Exception_Class, _U
 {
     const auto place = static_cast<const Place *>(to);
     if ((action & _UA_END_OF_STACK) || _Unwind_GetCFA(frame) > place->address) {
-        kw_hold_lock(-1);
+        kw_destroy_objects(-1);
         ofd_throw(place->ctx, OFD_ERROR_RESOURCE, "the document asks for too much");
     }
     return _URC_NO_REASON;
@@ -51,11 +51,11 @@ bool kw_raise_past_objects(fz_context *ctx)
     Place *const place = &places[ctx->error.top - ctx->error.stack_base];
     if (place->ctx != ctx || ctx->error.top->state) // that of another context, or an fz_always
         return false;
-    kw_hold_lock(1);
+    kw_destroy_objects(1);
 #ifdef KW_SANITIZED
     __asan_handle_no_return();
 #endif
     _Unwind_ForcedUnwind(&exception, goOn, place);
-    kw_hold_lock(-1);
+    kw_destroy_objects(-1);
     return false;
 }

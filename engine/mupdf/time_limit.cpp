@@ -62,6 +62,8 @@ struct Thread {
     time_t tick;    // of the coarse clock, which costs nothing
     long part;
     int locks, grants;
+    int destroying; // objects that an error passes: MuPDF would leave them, and that error, half done
+    int exceptions; // that were under way when the budget was opened
     bool late; // it was refused memory because its time is over: making room helps nobody
 };
 thread_local Thread own; // finding it takes as long as getting a block: each does so once
@@ -119,6 +121,11 @@ bool isOver(Thread &thread, unsigned steps)
     return page.over || spend(thread, steps);
 }
 
+bool isDestroying(const Thread &thread)
+{
+    return thread.destroying || std::uncaught_exceptions() > thread.exceptions;
+}
+
 // Blocks count as what they really take, so that freeing them is no guess.
 int64_t sizeOf(void *block) { return int64_t(malloc_usable_size(block)); }
 
@@ -128,8 +135,10 @@ bool isRefused(Thread &thread, int64_t more)
     const kw_budget &budget = thread.budget;
     if (thread.grants && more < forSmall)
         return false;
-    return (thread.late = isOver(thread, 1))
-        || (budget.most && more > 0 && budget.taken > budget.most + (more < small ? forSmall : 0));
+    thread.late = isOver(thread, 1);
+    const bool isTooMuch
+        = budget.most && more > 0 && budget.taken > budget.most + (more < small ? forSmall : 0);
+    return (thread.late || isTooMuch) && !isDestroying(thread);
 }
 
 void *resize(void *, void *block, size_t size)
@@ -188,6 +197,8 @@ kw_budget kw_open_budget(kw_costs *document, fz_context *ctx, double seconds)
     kw_read_file_of(document ? document->read += callsCount : 0);
     own.budget.document = document;
     own.tick = 0;
+    own.destroying = 0;
+    own.exceptions = std::uncaught_exceptions();
     return before;
 }
 
@@ -236,14 +247,14 @@ void kw_begin_part()
 
 void kw_spend(fz_context *ctx, unsigned steps)
 {
-    if (spend(own, steps))
+    if (spend(own, steps) && !isDestroying(own))
         kwpw_give_up_page(ctx);
 }
 
 // Nothing is raised where something is being cleared away, or past a lock.
 static void refuse(Thread &thread)
 {
-    if (thread.locks || std::uncaught_exceptions())
+    if (thread.locks || isDestroying(thread))
         return;
     if (kw_raise_past_objects(thread.budget.ctx))
         throw std::bad_alloc();
@@ -257,6 +268,7 @@ void kw_spend(unsigned steps)
 }
 
 void kw_hold_lock(int count) { own.locks += count; }
+void kw_destroy_objects(int count) { own.destroying += count; }
 void kw_grant_memory(int count) { own.grants += count; }
 
 #ifndef KW_SANITIZED
