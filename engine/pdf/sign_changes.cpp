@@ -109,6 +109,7 @@ struct comparison {
     std::unordered_set<int> own_drawings; // of the field that is compared
     name_set new_names;                   // of resources
     sign_rights rights;
+    int changed_page; // from 1
     // Object numbers, on the page that is compared. What is drawn anew has changed in nothing else.
     std::vector<int> comments, changed, drawn_anew;
 };
@@ -644,8 +645,10 @@ int comparePages(fz_context *ctx, comparison *all)
     for (int i = 0; i < count && !found; ++i)
         if (const int number = pdf_to_num(ctx, pdf_lookup_page_obj(ctx, all->now, i)))
             all->pages.insert(number);
-    for (int i = 0; i < count && !(found & PDF_PAGES_CHANGED); ++i)
+    for (int i = 0; i < count && !(found & PDF_PAGES_CHANGED); ++i) {
         found |= comparePage(ctx, all, i);
+        all->changed_page = found & PDF_PAGES_CHANGED ? i + 1 : 0;
+    }
     return found;
 }
 
@@ -696,7 +699,7 @@ bool openOld(fz_context *ctx, comparison *all, const char *password)
 } // namespace
 
 int kw_pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *password, int id, int64_t end,
-    const kw_pdf_value_judge &judge)
+    const kw_pdf_value_judge &judge, int *page)
 {
     const bool edited = pdf_has_unsaved_changes(ctx, pdf);
     if (end >= pdf->file_size && !edited)
@@ -716,7 +719,9 @@ int kw_pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *passwor
         if (!openOld(ctx, all, password))
             return int(PDF_PAGES_CHANGED);
         readRights(ctx, all->old, id, &all->rights);
-        return compareDocuments(ctx, all, id) | (all->rights.certifies ? PDF_CERTIFIED : 0);
+        const int found = compareDocuments(ctx, all, id);
+        *page = all->changed_page;
+        return found | (all->rights.certifies ? PDF_CERTIFIED : 0);
     });
 }
 

@@ -2,6 +2,7 @@
 
 #include "crypto/ses.h"
 #include "engine/fitz/covered.h"
+#include "engine/mupdf/recording.h"
 #include "engine/ofd/sign/seal_picture.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/letters.h"
@@ -12,6 +13,7 @@
 #include <array>
 #include <cstring>
 #include <map>
+#include <utility>
 
 namespace {
 
@@ -276,12 +278,23 @@ void kw_pdf_remove_signature(fz_context *ctx, pdf_document *pdf, int id)
 
 namespace {
 
-auto drawn(fz_context *ctx, pdf_annot *annot)
+auto lookOf(fz_context *ctx, pdf_annot *annot)
 {
     return [=](fz_device *device, fz_matrix matrix) { pdf_run_annot(ctx, annot, device, matrix, nullptr); };
 }
 
-bool hidesContent(fz_context *ctx, pdf_page *page, int signature)
+void drawContent(fz_context *ctx, pdf_page *page, int number, kw_pdf_drawn_page *drawn)
+{
+    if (drawn->number == number)
+        return;
+    fz_drop_display_list(ctx, std::exchange(drawn->content, nullptr));
+    drawn->number = number;
+    fz_try(ctx) drawn->content = kw_record(ctx, pdf_bound_page(ctx, page),
+        [=](fz_device *device) { pdf_run_page_contents(ctx, page, device, fz_identity, nullptr); });
+    fz_catch(ctx) ofd_caught(ctx); // it may be too large to be kept
+}
+
+bool hidesContent(fz_context *ctx, pdf_page *page, int signature, const kw_pdf_drawn_page *drawn)
 {
     const int fewest = 4; // pixels: a decimal point changes a sum
     for (pdf_annot *one = pdf_first_widget(ctx, page); one; one = pdf_next_widget(ctx, one))
@@ -290,9 +303,14 @@ bool hidesContent(fz_context *ctx, pdf_page *page, int signature)
             && kw_judge_above(
                 ctx, pdf_bound_widget(ctx, one), 4,
                 [&](fz_device *device, fz_matrix matrix) {
-                    pdf_run_page_contents(ctx, page, device, matrix, nullptr);
+                    const fz_rect below = fz_expand_rect(pdf_bound_widget(ctx, one), 1);
+                    if (drawn->content)
+                        fz_run_display_list(ctx, drawn->content, device, matrix,
+                            fz_transform_rect(below, matrix), nullptr);
+                    else
+                        pdf_run_page_contents(ctx, page, device, matrix, nullptr);
                 },
-                drawn(ctx, one),
+                lookOf(ctx, one),
                 [](const fz_pixmap *before, const fz_pixmap *after) {
                     return kw_count_hidden(before, after) >= fewest;
                 }))
@@ -350,7 +368,8 @@ void readFields(
 
 } // namespace
 
-kw_finding<int> kw_pdf_hides_content(fz_context *ctx, pdf_document *pdf, ofd_signature *signature)
+kw_finding<int> kw_pdf_hides_content(
+    fz_context *ctx, pdf_document *pdf, ofd_signature *signature, kw_pdf_drawn_page *drawn)
 {
     return kw_find_out(ctx, "what a signature hides", 0, [&] {
         return ofd_unmarked(ctx, signature, [&] {
@@ -361,7 +380,9 @@ kw_finding<int> kw_pdf_hides_content(fz_context *ctx, pdf_document *pdf, ofd_sig
                 if (number > 0
                     && kw_with(ctx, kw_pdf_load_filled_page(ctx, &pdf->super, number - 1), fz_drop_page,
                         [&](fz_page *page) {
-                            return hidesContent(ctx, pdf_page_from_fz_page(ctx, page), signature->id);
+                            pdf_page *const shown = pdf_page_from_fz_page(ctx, page);
+                            drawContent(ctx, shown, number, drawn);
+                            return hidesContent(ctx, shown, signature->id, drawn);
                         }))
                     return number;
             }
@@ -418,7 +439,7 @@ bool kw_pdf_is_seen(fz_context *ctx, pdf_document *pdf, int page, pdf_obj *annot
         forEachAnnot(ctx, pdf_page_from_fz_page(ctx, loaded), [&](pdf_annot *one, int number, bool) {
             seen = seen
                 || (number == pdf_to_num(ctx, annotation)
-                    && !fz_is_empty_rect(kw_drawn_box(ctx, fz_infinite_rect, drawn(ctx, one))));
+                    && !fz_is_empty_rect(kw_drawn_box(ctx, fz_infinite_rect, lookOf(ctx, one))));
         });
         return seen;
     });

@@ -30,6 +30,7 @@ struct kw_pdf_checked_value {
     // as it was changed here meanwhile.
     bool compared = false, edited = false;
     kw_finding<int> changes = { 0, "签章过多" };
+    int changed_page = 0; // of them, from 1
     std::vector<int> later = {};
 };
 
@@ -154,7 +155,8 @@ void compareWithSigned(fz_context *ctx, pdf_document *pdf, const char *password,
         return known->second.value.end();
     };
     own->changes = kw_find_out(ctx, "what was changed since a signature", 0,
-        [&] { return kw_pdf_changed_since(ctx, pdf, password, id, own->value.end(), judge); });
+        [&] { return kw_pdf_changed_since(
+                ctx, pdf, password, id, own->value.end(), judge, &own->changed_page); });
     own->changes.untold = own->changes.untold ? own->changes.untold : untold;
     own->compared = true;
     std::sort(own->later.begin(), own->later.end());
@@ -238,7 +240,8 @@ void judgeChanges(fz_context *ctx, pdf_document *pdf, ofd_provider *provider, kw
     };
     signature->open_parts = signedEnd(checked) < pdf->file_size ? KWPW_OPEN_LATER_STATE : 0;
     if (changes & PDF_PAGES_CHANGED) {
-        add(PDF_PAGES_CHANGED, changes & PDF_ATTACHED ? int(FILES_EXCHANGED) : int(KWPW_PAGES_CHANGED));
+        found->push_back({ changes & PDF_ATTACHED ? int(FILES_EXCHANGED) : int(KWPW_PAGES_CHANGED), {},
+            own.changed_page ? kw_page_place(own.changed_page) : std::string() });
         return;
     }
     if (own.changes.untold)
@@ -298,19 +301,21 @@ void judgePages(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *check
 {
     kw_findings *found = &signature->findings;
     const std::vector<int> &later = checked->by_id[signature->id].later;
+    kw_pdf_drawn_page drawn;
     // Whoever signs later answers for his picture, but not for what it hides.
     for (ofd_signature *other : kw_pdf_listed_signatures(ctx, pdf)) {
         if (!std::binary_search(later.begin(), later.end(), other->id))
             continue;
         kw_finding<int> &hidden = checked->by_id[other->id].hidden_page;
         if (hidden.value < 0 || hidden.untold)
-            hidden = kw_pdf_hides_content(ctx, pdf, other);
+            hidden = kw_pdf_hides_content(ctx, pdf, other, &drawn);
         if (hidden.untold)
             found->push_back(kw_untold(hidden.untold, "之后的签章是否遮盖文档内容"));
         else if (hidden.value)
             found->push_back(
                 { SEAL_COVERS, "之后的签章图案遮盖了" + kw_page_place(hidden.value) + "的内容" });
     }
+    fz_drop_display_list(ctx, drawn.content);
     found->insert(found->end(), checked->readings.begin(), checked->readings.end());
 }
 

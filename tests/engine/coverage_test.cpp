@@ -157,8 +157,7 @@ TEST(Coverage, EveryFindingIsNamedWithItsPlace)
     for (const char *page : { "0", "1" })
         partOf(parts, std::string("Doc_0/Pages/Page_") + page + "/Content.xml") += " ";
     EXPECT_EQ(findings(),
-        "/Doc_0/Pages/Page_0/Content.xml：内容与签章时不同\n"
-        "/Doc_0/Pages/Page_1/Content.xml：内容与签章时不同");
+        "第 1 页：内容与签章时不同\n第 2 页：内容与签章时不同");
 }
 
 TEST(Coverage, HabitsOfOtherProgramsAreNoFault)

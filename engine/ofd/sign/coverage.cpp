@@ -10,6 +10,7 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
+#include "engine/ofd/sign/damage.h"
 #include "engine/ofd/sign/parts.h"
 #include "engine/ofd/sign/signatures.h"
 #include "engine/table/kwpw_ops.h"
@@ -225,10 +226,11 @@ static kw_found checkReference(fz_context *ctx, ofd_document *doc, ofd_provider 
         covered->erase(place);
         return code == SIGN_PROVIDER_FAILED ? kw_found{ SES_UNSUPPORTED, "摘要算法未知：" + method }
             : code == OFD_ERROR_NO_PART && isLocked ? kw_found{ PART_LOCKED, "", reference.file }
-                                                    : kw_found{ code, "文件缺失或无法读取", reference.file };
+                                                    : kw_found{ code, "文件缺失或无法读取",
+                                                  ofd_place_of_part(doc, reference.path) };
     }
     return { isDigest(place->second, reference.value) ? 0 : int(KWPW_PART_CHANGED), "内容与签章时不同",
-        reference.file };
+        ofd_place_of_part(doc, reference.path) };
 }
 
 static ofd_xml *referencesOf(const ofd_tree &signature)
