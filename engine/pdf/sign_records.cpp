@@ -357,7 +357,7 @@ void readFields(
             if (isField && isListed(number, fields))
                 kw_with_new<kw_letters>(ctx, [&](kw_letters *letters) {
                     kw_draw_and_drop(ctx, kw_new_letter_device(ctx, letters),
-                        [&](fz_device *device) { drawn(ctx, one)(device, fz_identity); });
+                        [&](fz_device *device) { lookOf(ctx, one)(device, fz_identity); });
                     for (const kw_letter &letter : letters->all)
                         text->append(letter.code > ' ', char32_t(letter.code));
                     *text += '\n';
