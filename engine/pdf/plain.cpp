@@ -25,10 +25,10 @@ struct Search;
 struct Kind {
     std::string_view name;
     const char *words;
-    // Of a value: n number, u none below 0, i whole, b yes or no, 0 no, =12@ one of these (@ is 16), /A/B/
-    // one of these names, [4n] so many, [*n] any number of them, [n,b] these, <Kind> such things by their
-    // names, Kind one of them, * anything, + the same, but no name that leads nowhere, - nothing; & and, |
-    // or. Of an entry: ! it has to be there, ~ other values are only drawn anew. So are entries that aren't
+    // Of a value: n number, u none below 0, h from 0 to 1, i whole, b yes or no, 0 no, =12@ one of these (@ is
+    // 16), /A/B/ one of these names, [4n] so many, [*n] any number of them, [n,b] these, <Kind> such things by
+    // their names, Kind one of them, * anything, + the same, but no name that leads nowhere, - nothing; & and,
+    // | or. Of an entry: ! it has to be there, ~ other values are only drawn anew. So are entries that aren't
     // named here, but for those that programs write for themselves (annex E).
     const char *entries;
     int drawn = -1;                             // as which its words are read
@@ -130,6 +130,8 @@ struct Search {
             return isNumber;
         case 'u':
             return isNumber && pdf_to_real(ctx, value) >= 0;
+        case 'h':
+            return isNumber && pdf_to_real(ctx, value) >= 0 && pdf_to_real(ctx, value) <= 1;
         case 'i':
             return pdf_is_int(ctx, value);
         case 'b':
@@ -139,7 +141,8 @@ struct Search {
         case '-':
             return false;
         case '=':
-            return isNumber && pattern.find(char('0' + pdf_to_int(ctx, value))) != pattern.npos;
+            return isNumber && pdf_to_real(ctx, value) == float(pdf_to_int(ctx, value))
+                && pattern.find(char('0' + pdf_to_int(ctx, value))) != pattern.npos;
         case '/': {
             const std::string name = '/' + std::string(pdf_to_name(ctx, value)) + '/';
             return name != "//" && pattern.find(name) != pattern.npos;
@@ -294,7 +297,7 @@ struct Search {
         pdf_obj *const object = things[size_t(thing)].object;
         if (said.fault)
             note(thing, IS_DRAWN, said.fault);
-        if (said.lost && (things[size_t(thing)].drawn != DRAWN_FONT || hasTwoShapes(object, false)))
+        if (said.lost && (things[size_t(thing)].drawn != DRAWN_FONT || hasTwoShapes(object, BY_CHANCE)))
             note(thing, IS_SEEN_OTHERWISE, "绘图内容会有遗漏或变化");
         if (said.paints > 1 && pdf_to_bool(ctx, get(object, "Group/K"))) // 11.4.6: many readers mix them
             note(thing, IS_DRAWN, "透明组中的图形互相挖空");
@@ -349,12 +352,22 @@ struct Search {
         pdf_obj *const filters = get(picture, "Filter"), *const decode = get(picture, "Decode");
         const int last = pdf_array_len(ctx, filters) - 1;
         pdf_obj *const packing = last < 0 ? filters : pdf_array_get(ctx, filters, last);
-        const float from = pdf_array_get_real(ctx, decode, 0), to = pdf_array_get_real(ctx, decode, 1);
+        pdf_obj *const colours = get(picture, "ColorSpace");
+        const int bits = pdf_dict_get_int(ctx, picture, PDF_NAME(BitsPerComponent));
+        const float full = is(pdf_array_get(ctx, colours, 0), "Indexed") ? std::ldexp(1.f, bits) - 1 : 1;
+        bool isFull = true; // else readers cut the numbers off otherwise
+        for (int i = 0; i < pdf_array_len(ctx, decode); i += 2) {
+            const float from = pdf_array_get_real(ctx, decode, i),
+                        to = pdf_array_get_real(ctx, decode, i + 1);
+            isFull = isFull && from + to == full && from * to == 0;
+        }
         if (pdf_to_bool(ctx, get(picture, "ImageMask")))
-            return !decode || (from + to == 1 && from * to == 0);
+            return isFull;
+        if (!isFull)
+            note(current, IS_DRAWN, "图片的颜色范围不通用");
         const bool isJpeg = is(packing, "DCTDecode");
         if (!isJpeg && !is(packing, "JPXDecode"))
-            return get(picture, "ColorSpace") && get(picture, "BitsPerComponent");
+            return colours && bits;
         const pdf_xref_entry *const place = pdf_get_xref_entry_no_null(ctx, pdf, pdf_to_num(ctx, picture));
         kw_photo photo; // it knows its size and its colours itself
         if (last <= 0 && place->stm_ofs)
@@ -364,14 +377,16 @@ struct Search {
                     return kw_read_photo(ctx, bytes);
                 });
             });
-        const int bits = pdf_dict_get_int(ctx, picture, PDF_NAME(BitsPerComponent));
+        if (!photo.colours && pdf_is_stream(ctx, picture)) // much stands before it, or it is packed again
+            photo = kw_with(ctx, pdf_load_compressed_stream(ctx, pdf, pdf_to_num(ctx, picture), 0),
+                fz_drop_compressed_buffer,
+                [=](const fz_compressed_buffer *coded) { return kw_read_photo(ctx, coded->buffer); });
         return !photo.colours
             || (photo.width == pdf_dict_get_int(ctx, picture, PDF_NAME(Width))
                 && photo.height == pdf_dict_get_int(ctx, picture, PDF_NAME(Height))
                 && (isJpeg
                         ? (!bits || bits == 8) && int64_t(photo.width) * photo.height <= kw_most_whole_pixels
-                            && get(picture, "ColorSpace")
-                            && photo.colours == coloursOf(get(picture, "ColorSpace")).count
+                            && colours && photo.colours == coloursOf(colours).count
                         : photo.colours < 4));
     }
 
@@ -390,11 +405,16 @@ struct Search {
         }
         if (is(kind, "Indexed") || is(kind, "I") || is(kind, "Pattern"))
             return fits(what, "ColorSpace");
-        if (is(kind, "Lab")) {
-            const float x = pdf_array_get_real(ctx, get(what, "WhitePoint"), 0),
-                        z = pdf_array_get_real(ctx, get(what, "WhitePoint"), 2);
-            return x > 0.9f && x < 1 && z > 0.8f && z < 1.1f;
+        if (pdf_obj *const white = get(what, "WhitePoint")) {
+            const float x = pdf_array_get_real(ctx, white, 0), z = pdf_array_get_real(ctx, white, 2);
+            const bool isUsual = x > 0.9f && x < 1 && z > 0.8f && z < 1.1f;
+            if (is(kind, "Lab"))
+                return isUsual;
+            if (!isUsual)
+                note(current, IS_DRAWN, "颜色空间的白色不通用");
         }
+        if (pdf_obj *const tint = pdf_array_get(ctx, colours, 3))
+            fits(tint, "Tint");
         if (is(kind, "ICCBased"))
             kw_with(ctx, pdf_load_stream(ctx, what), fz_drop_buffer, [=](const fz_buffer *icc) {
                 fz_colorspace *const space = kw_new_profile_space(
@@ -465,7 +485,9 @@ struct Search {
                   stated = samples ? pdf_array_len(ctx, get(function, "Range")) / 2
             : colour               ? pdf_array_len(ctx, colour)
                                    : 1;
-        if (stated != colours || (first && pdf_array_len(ctx, get(function, "Encode")) != 2 * parts))
+        pdf_obj *const encode = get(function, "Encode");
+        if (stated != colours || (first && (pdf_array_len(ctx, encode) != 2 * parts || !fits(encode, "[*h]")))
+            || (!first && !samples && !fits(domain, "[*h]"))) // colours beyond all others
             return true;
         const float begin = pdf_array_get_real(ctx, domain, 0), end = pdf_array_get_real(ctx, domain, 1),
                     step = (to - from) / 255, close = 0.1f;
@@ -497,7 +519,7 @@ struct Search {
         });
     }
 
-    bool hasTwoShapes(pdf_obj *file, bool by_codes, pdf_obj *differences = nullptr)
+    bool hasTwoShapes(pdf_obj *file, kw_letters_found found_by, pdf_obj *differences = nullptr)
     {
         const char *names[256] = {};
         for (int i = 0, code = 0; i < pdf_array_len(ctx, differences); ++i) {
@@ -508,7 +530,7 @@ struct Search {
                 code = pdf_to_int(ctx, one);
         }
         return kw_with(ctx, pdf_load_stream(ctx, file), fz_drop_buffer,
-            [&](fz_buffer *bytes) { return kw_has_two_shapes(ctx, bytes, by_codes, names); });
+            [&](fz_buffer *bytes) { return kw_has_two_shapes(ctx, bytes, found_by, names); });
     }
 
     // 9.6.5.4: where codes count, MuPDF may take another table of the font file than it should.
@@ -519,26 +541,57 @@ struct Search {
                        *const about = get(inner ? inner : font, "FontDescriptor"),
                        *const file = get(about, "FontFile2");
         const int flags = pdf_dict_get_int(ctx, about, PDF_NAME(Flags)) & (symbolic | other);
-        const bool byCodes = is(get(font, "Subtype"), "TrueType")
-            && (!get(font, "Encoding") || flags == symbolic);
-        pdf_obj *const compact = get(about, "FontFile3"), *const names = get(font, "Encoding/Differences"),
-                       *const widths = get(font, "Widths");
+        const bool isTrueType = is(get(font, "Subtype"), "TrueType");
+        pdf_obj *const compact = get(about, "FontFile3"), *const old = get(about, "FontFile"),
+                       *const names = get(font, "Encoding/Differences"), *const widths = get(font, "Widths"),
+                       *const map = get(inner, "CIDToGIDMap");
         if (compact)
             add(current, compact, "Program");
         const int codes = pdf_to_int(ctx, get(font, "LastChar")) - pdf_to_int(ctx, get(font, "FirstChar"));
-        bool isOdd = widths && pdf_array_len(ctx, widths) <= codes;
+        bool isOdd = (widths && pdf_array_len(ctx, widths) <= codes) || !!file + !!compact + !!old > 1
+            || (file && !isTrueType && !is(get(inner, "Subtype"), "CIDFontType2")) // 9.9.1
+            || !isInOrder(get(inner, "W"));
         const bool isKnown = is(get(font, "BaseFont"), "Symbol") || is(get(font, "BaseFont"), "ZapfDingbats");
-        if (!compact && !file && !get(about, "FontFile") && !get(font, "CharProcs")
-            && !isKnown) { // by readers' own fonts
-            isOdd = isOdd || !strcmp(pdf_to_str_buf(ctx, get(inner, "CIDSystemInfo/Ordering")), "Identity");
+        if (!compact && !file && !old && !isKnown && !get(font, "CharProcs")) { // by readers' own fonts
+            isOdd = isOdd || pdf_is_stream(ctx, map) || (inner && !isOfCollection(font, inner));
             for (int i = 0; i < pdf_array_len(ctx, names) && !isOdd; ++i) {
                 const char *const name = pdf_to_name(ctx, pdf_array_get(ctx, names, i));
                 isOdd = *name && *name != '.' && !fz_unicode_from_glyph_name_strict(name);
             }
         }
-        if (isOdd)
+        const bool byCodes = !get(font, "Encoding") || flags == symbolic,
+                   hasTwo = isTrueType && pdf_is_stream(ctx, file)
+            && hasTwoShapes(file, byCodes ? BY_CODE : BY_NAME, byCodes ? names : nullptr);
+        if (isOdd || hasTwo)
             note(current, IS_DRAWN, "字体没有说明它的字形");
-        return !byCodes || !pdf_is_stream(ctx, file) || !hasTwoShapes(file, true, names);
+        return !byCodes || !hasTwo;
+    }
+
+    // 9.7.4.3: readers take the first or the last width of a letter that has two.
+    bool isInOrder(pdf_obj *widths)
+    {
+        int last = -1;
+        for (int i = 0; i + 1 < pdf_array_len(ctx, widths); ++i) {
+            const int first = pdf_array_get_int(ctx, widths, i),
+                      many = pdf_array_len(ctx, pdf_array_get(ctx, widths, ++i));
+            if (first <= last)
+                return false;
+            last = many ? first + many - 1 : pdf_array_get_int(ctx, widths, i++);
+        }
+        return true;
+    }
+
+    // 9.7.5.2: the codes are of the letters that the font has.
+    bool isOfCollection(pdf_obj *font, pdf_obj *inner)
+    {
+        static const char *const collections[][2] = { { "Identity", "" }, { "RKSJ", "Japan1" },
+            { "GB", "GB1" }, { "KS", "Korea1" }, { "B5", "CNS1" }, { "CNS", "CNS1" }, { "", "Japan1" } };
+        const char *const codes = pdf_to_name(ctx, get(font, "Encoding")),
+                          *const letters = pdf_to_str_buf(ctx, get(inner, "CIDSystemInfo/Ordering"));
+        const auto *row = collections;
+        while (!strstr(codes, (*row)[0]))
+            ++row;
+        return *(*row)[1] ? !strcmp(letters, (*row)[1]) : strcmp(letters, "Identity") != 0;
     }
 
     bool isPlainLayer(pdf_obj *layer)
@@ -546,6 +599,8 @@ struct Search {
         const auto isHidden = [&](const char *usage) {
             return pdf_is_ocg_hidden(ctx, pdf, nullptr, usage, layer);
         };
+        if (isHidden("View") != isHidden("")) // some readers go by the lists of layers alone
+            note(current, IS_DRAWN, "图层的状态取决于用途");
         return !get(layer, "Usage/Zoom") && !get(layer, "Usage/Language") && !get(layer, "Usage/User")
             && isHidden("View") == isHidden("Print");
     }
@@ -587,6 +642,8 @@ struct Search {
                 && (type == PDF_ANNOT_HIGHLIGHT || (isWidget && !inherited(PDF_NAME(V)))
                     || (isOneOf({ PDF_ANNOT_SQUARE, PDF_ANNOT_CIRCLE, PDF_ANNOT_INK }) && !get(annot, "IC")
                         && !get(annot, "BS"))));
+        if (!isLeftOut && (get(annot, "BM") || get(annot, "FixedPrint")))
+            note(drawing, IS_SEEN_OTHERWISE, "有与页面混合或打印在别处的批注");
         if ((flags & odd) && !isLeftOut && type != PDF_ANNOT_TEXT)
             note(drawing, IS_SEEN_OTHERWISE, "有不随页面缩放或旋转的批注");
         if (looks && !isOne && !isWidget && !isLeftOut
@@ -654,7 +711,8 @@ const Kind kinds[] = {
     { "Stream", "数据",
         "Length:* "
         "Filter:/FlateDecode/LZWDecode/RunLengthDecode/ASCIIHexDecode/ASCII85Decode/DCTDecode/JPXDecode/"
-        "JBIG2Decode/CCITTFaxDecode/|[**] DecodeParms:+ DL:* F:- FFilter:- FDecodeParms:-" },
+        "JBIG2Decode/CCITTFaxDecode/|[**] DecodeParms:[*Packing]|Packing DL:* F:- FFilter:- FDecodeParms:-" },
+    { "Packing", "数据", "~ColorTransform:- ~DamagedRowsBeforeError:=0 *:*" },
     // 7.7.2, 7.7.3, 12.2 and 12.6: what shows by itself
     { "Catalog", "文档",
         "OpenAction:[**]|Action AA:Events Collection:- NeedsRendering:0 ViewerPreferences:Wishes *:*" },
@@ -715,8 +773,11 @@ const Kind kinds[] = {
         "Domain:[*n] Function:[*Function]|Function Extend:[2b] BitsPerCoordinate:n BitsPerComponent:=1248<@ "
         "BitsPerFlag:=248 Decode:[*n] Matrix:*",
         -1, &Search::isPlainShading },
-    { "Function", "渐变函数", "~FunctionType!:=023 Functions:[*Part] ~Domain!:[*u] ~N:u *:+" },
-    { "Part", "渐变函数", "~FunctionType!:=2 ~Domain!:[*u] ~N:u *:+" },
+    { "Function", "渐变函数",
+        "~FunctionType!:=023 Functions:[*Part] ~Domain!:[*u] ~N:u ~C0:[*h] ~C1:[*h] *:+" },
+    { "Part", "渐变函数", "~FunctionType!:=2 ~Domain!:[*u] ~N:u ~C0:[*h] ~C1:[*h] *:+" },
+    // 8.6.6.4: what calculates or jumps comes out otherwise elsewhere
+    { "Tint", "专色", "~FunctionType!:=02 ~Domain!:[*=01] ~N:u *:+" },
     // 9.5 to 9.9
     { "Font", "字体",
         "Type:* Subtype!:/Type0/Type1/MMType1/Type3/TrueType/ Name:* BaseFont:* FirstChar:* LastChar:* "
@@ -726,7 +787,7 @@ const Kind kinds[] = {
     { "Encoding", "字体编码", "Type:* BaseEncoding:* Differences:+" },
     { "Program", "字体", "*:*", DRAWN_FONT },
     // 8.11
-    { "Properties", "图层", "OCGs:[*Properties]|Properties *:*", -1, &Search::isPlainLayer },
+    { "Properties", "图层", "OCGs:[*Properties]|Properties ~VE:- ~P:/AnyOn/ *:*", -1, &Search::isPlainLayer },
 };
 
 } // namespace

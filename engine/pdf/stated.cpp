@@ -3,6 +3,7 @@
 #include "engine/fitz/errors.h"
 #include "engine/fitz/lost_pictures.h"
 #include "engine/mupdf/annot_borders.h"
+#include "engine/mupdf/faxes.h"
 #include "engine/mupdf/stored_streams.h"
 #include "engine/pdf/entries.h"
 #include "engine/pdf/fields.h"
@@ -195,7 +196,7 @@ Picture readPicture(fz_context *ctx, pdf_obj *object)
         * rowOf(number(object, PDF_NAME(Width), 0), parts, number(object, PDF_NAME(BitsPerComponent), 1));
     const size_t predictor = number(how, PDF_NAME(Predictor), 1);
     picture.tagged = predictor > 2;
-    picture.row = predictor < 2 || (predictor > 2 && predictor < 10)
+    picture.row = predictor < 2 || (predictor > 2 && predictor < 10) || predictor > 15
         ? 0
         : rowOf(number(how, PDF_NAME(Columns), 1), number(how, PDF_NAME(Colors), 1),
             number(how, PDF_NAME(BitsPerComponent), 8));
@@ -223,6 +224,9 @@ pdf_obj *lastOf(fz_context *ctx, pdf_obj *list)
 bool isWholeHere(fz_context *ctx, const Picture &picture)
 {
     pdf_obj *const filter = lastOf(ctx, pdf_dict_get(ctx, picture.object, PDF_NAME(Filter)));
+    if (pdf_name_eq(ctx, filter, PDF_NAME(CCITTFaxDecode))) // it ends where it is damaged
+        return kw_with(ctx, pdf_open_stream(ctx, picture.object), fz_drop_stream,
+            [&](fz_stream *rows) { return fz_skip(ctx, rows, picture.length) == picture.length; });
     const bool isPacked = pdf_name_eq(ctx, filter, PDF_NAME(FlateDecode));
     return (!filter || isPacked)
         && kw_with(ctx, pdf_open_raw_stream(ctx, picture.object), fz_drop_stream, [&](fz_stream *raw) {
@@ -239,8 +243,7 @@ bool isWholeHere(fz_context *ctx, const Picture &picture)
 // The last filter knows pictures itself.
 bool isCoded(fz_context *ctx, pdf_obj *filter)
 {
-    pdf_obj *const known[] = { PDF_NAME(DCTDecode), PDF_NAME(JPXDecode), PDF_NAME(JBIG2Decode),
-        PDF_NAME(CCITTFaxDecode) };
+    pdf_obj *const known[] = { PDF_NAME(DCTDecode), PDF_NAME(JPXDecode), PDF_NAME(JBIG2Decode) };
     return std::any_of(
         std::begin(known), std::end(known), [=](pdf_obj *one) { return pdf_name_eq(ctx, filter, one); });
 }
@@ -259,7 +262,18 @@ void putSamples(fz_context *ctx, pdf_document *pdf, const Picture &picture)
             });
         return;
     }
-    kw_with(ctx, pdf_load_stream(ctx, object), fz_drop_buffer, [&](fz_buffer *samples) {
+    const int height = pdf_dict_get_int(ctx, object, PDF_NAME(Height));
+    const auto load = [=] { // raises where the window leaves the picture out
+        return pdf_name_eq(ctx, filter, PDF_NAME(CCITTFaxDecode))
+            ? kw_with(ctx, pdf_load_compressed_stream(ctx, pdf, pdf_to_num(ctx, object), 0),
+                fz_drop_compressed_buffer,
+                [=](const fz_compressed_buffer *fax) {
+                    return kw_with(ctx, kw_open_fax(ctx, fax, height), fz_drop_stream,
+                        [=](fz_stream *rows) { return fz_read_all(ctx, rows, 0); });
+                })
+            : pdf_load_stream(ctx, object);
+    };
+    kw_with(ctx, load(), fz_drop_buffer, [&](fz_buffer *samples) {
         const size_t length = samples->len;
         if (length < picture.length) {
             fz_resize_buffer(ctx, samples, picture.length);
@@ -279,7 +293,8 @@ struct Pictures {
 void addPicture(fz_context *ctx, pdf_document *pdf, Pictures *pictures, pdf_obj *object)
 {
     pdf_obj *const filter = pdf_dict_get(ctx, object, PDF_NAME(Filter));
-    const bool isOne = pdf_array_len(ctx, filter) < 2;
+    const bool isOne = pdf_array_len(ctx, filter) < 2
+        && (!pdf_is_array(ctx, filter) || !pdf_is_dict(ctx, pdf_dict_get(ctx, object, PDF_NAME(DecodeParms))));
     if (!pdf_is_stream(ctx, object) || (isOne && isCoded(ctx, lastOf(ctx, filter))))
         return;
     const Picture picture = readPicture(ctx, object);
@@ -313,6 +328,9 @@ void kw_pdf_state_looks(fz_context *ctx, pdf_document *shown, pdf_document *copy
         for (int k = 0; k < count; ++k) {
             pdf_obj *const annot = pdf_array_get(ctx, page.annots, k);
             const int flags = flagsFor(ctx, annot);
+            for (const char *unknown : { "BM", "FixedPrint" }) // to this window
+                if (pdf_dict_gets(ctx, annot, unknown))
+                    pdf_dict_dels(ctx, annot, unknown);
             if (flags != pdf_dict_get_int(ctx, annot, PDF_NAME(F)))
                 pdf_dict_put_int(ctx, annot, PDF_NAME(F), flags);
         }

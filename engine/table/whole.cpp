@@ -125,8 +125,9 @@ bool search(kwpw_document *doc)
     return doc->damage.searched;
 }
 
-// What these pages lack, or any may.
-kw_losses findFor(kwpw_document *doc, const std::vector<int> &pages, bool copied)
+// What these pages lack, or any may. `result`: whether all of it was found out.
+kw_losses findFor(
+    kwpw_document *doc, const std::vector<int> &pages, bool copied, kwpw_result *result = nullptr)
 {
     if (pages.empty())
         return {};
@@ -137,12 +138,14 @@ kw_losses findFor(kwpw_document *doc, const std::vector<int> &pages, bool copied
                 readPage(ctx, doc, number);
         });
     kw_losses more;
-    kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+    const kwpw_result end = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
         if (copied && doc->kind->find_damage)
             doc->kind->find_damage(ctx, doc, KW_STORED, &more);
         if (doc->kind->find_page_damage)
             doc->kind->find_page_damage(ctx, doc, pages, &more);
     });
+    if (result)
+        *result = end;
     add(more, &doc->damage.found);
     kw_losses found = doc->damage.found;
     addKnown(doc, &found);
@@ -196,7 +199,8 @@ kwpw_result kwpw_tell_damage(kwpw_document *doc, const std::vector<int> &pages, 
 
 kwpw_result kwpw_refuse_pages(kwpw_document *from, const std::vector<int> &pages)
 {
-    const kw_losses found = findFor(from, pages, false);
+    kwpw_result end = KWPW_OK;
+    const kw_losses found = findFor(from, pages, false, &end);
     for (const int number : pages)
         for (const kw_loss &one : found) {
             if (one.where != kw_page_place(number))
@@ -205,7 +209,7 @@ kwpw_result kwpw_refuse_pages(kwpw_document *from, const std::vector<int> &pages
                 from, __func__, [&](fz_context *ctx) { readPage(ctx, from, number); });
             return result != KWPW_OK ? result : kwpw_fail(from, KWPW_DAMAGED, one.where + one.rule);
         }
-    return KWPW_OK;
+    return end;
 }
 
 std::string kwpw_signed_damage(kwpw_document *doc)

@@ -266,6 +266,52 @@ TEST(Plain, PagesStandBelowOurSeals)
                         pdfStream("/Type/CMap/CMapName/A/WMode 1",
                             "begincmap 1 begincodespacerange <0000><ffff> endcodespacerange 1 begincidrange "
                             "<0000><ffff> 0 endcidrange endcmap") } }) },
+        { "letters by the codes of another list",
+            pageWith("/Font<</F<</Type/Font/Subtype/Type0/BaseFont/A/Encoding/GBK-EUC-H/DescendantFonts[5 0 "
+                     "R]>>>>",
+                "BT /F 99 Tf 9 640 Td (10) Tj ET",
+                { { 5,
+                    "<</Type/Font/Subtype/CIDFontType2/BaseFont/A/CIDSystemInfo<</Registry(Adobe)/"
+                    "Ordering(Japan1)/Supplement 0>>>>" } }) },
+        { "a letter of two widths",
+            pageWith("/Font<</F<</Type/Font/Subtype/Type0/BaseFont/A/Encoding/GBK-EUC-H/DescendantFonts[5 0 "
+                     "R]>>>>",
+                "BT /F 99 Tf 9 640 Td (10) Tj ET",
+                { { 5,
+                    "<</Type/Font/Subtype/CIDFontType2/BaseFont/A/CIDSystemInfo<</Registry(Adobe)/"
+                    "Ordering(GB1)/Supplement 0>>/W[814[500 900]815 815 100]>>" } }) },
+        { "an ink that is calculated",
+            pageWith("/ColorSpace<</S[/Separation/Spot/DeviceGray 5 0 R]>>", "/S cs 1 scn" + box,
+                { { 5, pdfStream("/FunctionType 4/Domain[0 1]/Range[0 1]", "{3 mul cvi 2 idiv 1 sub}") } }) },
+        { "gray by an odd white",
+            pageWith("/ColorSpace<</G[/CalGray<</WhitePoint[.1 1 .1]>>]>>", "/G cs .5 sc" + box) },
+        { "a gradient beyond its colours",
+            pageWith("/Shading<</S<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 220 0]/Domain[0 9]/"
+                     "Function<</FunctionType 2/N 1/Domain[0 9]/C0[.5]/C1[.5]>>>>>>",
+                "/S sh") },
+        { "a picture beyond its colours",
+            pageWith("/XObject<</I 5 0 R>>", "q 200 0 0 90 9 640 cm /I Do Q",
+                { { 5,
+                    pdfStream("/Subtype/Image/Width 2/Height 1/BitsPerComponent 2/Decode[0 1]/ColorSpace"
+                              "[/Indexed/DeviceGray 3<00ff00ff>]",
+                        "0") } }) },
+        { "a photo of another size behind much else",
+            pageWith("/XObject<</I 5 0 R>>", "q 200 0 0 90 9 640 cm /I Do Q",
+                { { 5,
+                    pdfStream("/Subtype/Image/Width 8/Height 4/BitsPerComponent 8/ColorSpace/DeviceGray"
+                              "/Filter/DCTDecode",
+                        jpeg.substr(0, 2) + bytes("ffe5ffff") + std::string(65533, '0')
+                            + jpeg.substr(2)) } }) },
+        { "a layer by an expression",
+            pageWith("/Properties<</L<</Type/OCMD/VE[/Not 5 0 R]>>>>", "/OC /L BDC 0 g" + box + "EMC",
+                { { 5, "<</Type/OCG/Name(a)>>" } }, "", "/OCProperties<</OCGs[5 0 R]/D<<>>>>") },
+        { "a layer by its use",
+            pageWith("/Properties<</L 5 0 R>>", "/OC /L BDC 0 g" + box + "EMC",
+                { { 5,
+                    "<</Type/OCG/Name(a)/Usage<</View<</ViewState/OFF>>/Print<</PrintState/OFF>>>>>>" } },
+                "",
+                "/OCProperties<</OCGs[5 0 R]/D<</AS[<</Event/View/Category[/View]/OCGs[5 0 R]>><</Event/Print"
+                "/Category[/Print]/OCGs[5 0 R]>>]>>>>") },
         { "a layer on the screen alone",
             pageWith("/Properties<</L 5 0 R>>", "/OC /L BDC 0 g" + box + "EMC",
                 { { 5, "<</Type/OCG/Name(a)/Usage<</View<</ViewState/ON>>/Print<</PrintState/OFF>>>>>>" } },
@@ -334,7 +380,10 @@ TEST(Plain, PicturesHaveAllTheirSamples)
         { rows + "15>>", packed("\1\x10\x10\2\x10\x10"), true },
         { rows + "15>>", packed("\1\x10\x10\5\x10\x10"), false },
         { rows + "9>>", packed("\1\x10\x10\1\x10\x10"), false },
-        { "/Filter/ASCII85Decode", "&-)\\1x~>", false } };
+        { "/Filter/ASCII85Decode", "&-)\\1x~>", false },
+        // The same bytes for a reader that looks for a row's filters, and one that doesn't.
+        { "/Filter[/FlateDecode]/DecodeParms<</Columns 2/Predictor 15>>", packed("\1\x10\x10\2\x10\x10"),
+            false } };
     for (const auto &each : cases) {
         const std::string picture = pdfStream(
             "/Subtype/Image/Width 2/Height 2/BitsPerComponent 8/ColorSpace/DeviceGray" + each.entries,
@@ -376,7 +425,8 @@ TEST(Plain, AnnotationsShowTheSameOnPaper)
         // The first seal puts these right.
         "/Subtype/Link/Border[0 0 1]/C[1 1 1]", "/Subtype/Link/BS<</W 80>>", "/Subtype/Stamp" + looks,
         "/Subtype/FileAttachment/F 4" + looks, "/Subtype/FreeText/DA(/Helv 99 Tf 0 g)/Contents(9)",
-        "/Subtype/Stamp/F 28" + looks, "/Subtype/Stamp/F 4/Name/Draft" + states,
+        "/Subtype/Stamp/F 28" + looks, "/Subtype/Stamp/F 4/BM/Multiply" + looks,
+        "/Subtype/Watermark/F 4/FixedPrint<<>>" + looks, "/Subtype/Stamp/F 4/Name/Draft" + states,
         "/Subtype/Stamp/F 4/AS/On" + states, field + "/Btn" + states, field + "/Btn/F 4/AS/Off" + states,
         field + "/Btn/F 4/V/Yes/AS/Yes" + states, field + "/Btn/Ff 65536" + looks,
         field + "/Tx/V(9)/DA(/Helv 99 Tf 0 g)", field + "/Sig" + looks,
@@ -667,7 +717,7 @@ TEST(Plain, PackagesDrawFromPlacesThatNumbersCanHold)
             false },
         { "a small number with an exponent",
             path("Boundary=\"9 9 9 9\" LineWidth=\"1.0E-4\"", "M 0 1.0E-4 L 9 9"), false },
-        { "a line that ends far away", path("Boundary=\"9 9 9 9\"", "M 0 0 L 123456789 9"), false },
+        { "a line that ends far away", path("Boundary=\"9 9 9 9\"", "M 0 0 L 123456789 9"), true },
         { "large units", path("Boundary=\"9 9 9 9\" CTM=\".00001 0 0 .00001 0 0\"", "M 0 0 L 900000 900000"),
             false },
         { "a place that cancels out", path("Boundary=\"-1234567890 9 9 9\"", "M 1234567900 0 L 1234567909 9"),

@@ -1,12 +1,12 @@
 #!/usr/bin/env python3
-"""Makes small files that ask for much, and looks what each operation takes: run it by hand after a change of what
-reads files.
+"""Makes small files that ask for much, and looks what each operation takes: run it by hand after a change of
+what reads files.
 
     tests/sweep/bombs.py [-b BUILD] [-j JOBS] [--seal ID] [--keep FOLDER] [WORD...]
 
-No file below 1 MB may take more than 10 seconds of the processor or 1 GB in any operation. Prints a line for each
-that does, or that ends by a signal. Words choose among the bombs by their names. --seal also seals them (PIN on
-standard input)."""
+No file below 1 MB may take more than 10 seconds of the processor or 1 GB in any operation. Prints a line for
+each that does, or that ends by a signal. Words choose among the bombs by their names. --seal also seals them
+(PIN on standard input)."""
 import argparse
 import ctypes
 import multiprocessing
@@ -35,7 +35,8 @@ def stream(entries, data, packs=False):
 def pdf(content='', resources='', objects=(), page='', root=''):
     """One page, whose objects have the numbers from 5 on."""
     every = [f'<</Type/Catalog/Pages 2 0 R{root}>>', '<</Type/Pages/Kids[3 0 R]/Count 1>>',
-             f'<</Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]/Contents 4 0 R/Resources<<{resources}>>{page}>>',
+             f'<</Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]/Contents 4 0 R'
+             f'/Resources<<{resources}>>{page}>>',
              stream('', content, True), *objects]
     file = b'%PDF-1.7\n%\xe2\xe3\xcf\xd3\n'
     places = []
@@ -64,7 +65,8 @@ def picture(entries, data=b'', packs=True):
 
 def pattern(entries, content='1 0 0 rg 0 0 1 1 re f', resources=''):
     return pdf('/Pattern cs /P scn 0 0 600 900 re f', '/Pattern<</P 5 0 R>>',
-               [stream(f'/PatternType 1/PaintType 1/TilingType 1/Resources<<{resources}>>{entries}', content)])
+               [stream(f'/PatternType 1/PaintType 1/TilingType 1/Resources<<{resources}>>{entries}',
+               content)])
 
 
 NAMESPACE = 'xmlns:ofd="http://www.ofdspec.org/2016"'
@@ -74,17 +76,23 @@ def ofd(content, resources='', pages=1, more=(), tail=''):
     """A package of which each page has this content."""
     with tempfile.TemporaryFile() as file:
         with zipfile.ZipFile(file, 'w', zipfile.ZIP_DEFLATED) as package:
-            package.writestr('OFD.xml', f'<ofd:OFD {NAMESPACE} Version="1.0" DocType="OFD"><ofd:DocBody><ofd:DocInfo>'
-                             '<ofd:DocID>1</ofd:DocID></ofd:DocInfo><ofd:DocRoot>Doc_0/Document.xml</ofd:DocRoot>'
+            package.writestr('OFD.xml', f'<ofd:OFD {NAMESPACE} Version="1.0"'
+                f' DocType="OFD"><ofd:DocBody><ofd:DocInfo>'
+                             '<ofd:DocID>1</ofd:DocID></ofd:DocInfo><ofd:DocRoot>Doc_0/Document.xml<'
+                                 '/ofd:DocRoot>'
                              '</ofd:DocBody></ofd:OFD>')
             listed = ''.join(f'<ofd:Page ID="{i + 100}" BaseLoc="Page.xml"/>' for i in range(pages))
-            package.writestr('Doc_0/Document.xml', f'<ofd:Document {NAMESPACE}><ofd:CommonData><ofd:MaxUnitID>9999999'
+            package.writestr('Doc_0/Document.xml', f'<ofd:Document'
+                f' {NAMESPACE}><ofd:CommonData><ofd:MaxUnitID>9999999'
                              '</ofd:MaxUnitID><ofd:PageArea><ofd:PhysicalBox>0 0 210 297</ofd:PhysicalBox>'
-                             '</ofd:PageArea><ofd:PublicRes>Res.xml</ofd:PublicRes></ofd:CommonData><ofd:Pages>'
+                             '</ofd:PageArea><ofd:PublicRes>Res.xml</ofd:PublicRes><'
+                                 '/ofd:CommonData><ofd:Pages>'
                              f'{listed}</ofd:Pages>{tail}</ofd:Document>')
-            package.writestr('Doc_0/Res.xml', f'<ofd:Res {NAMESPACE} BaseLoc="."><ofd:Fonts><ofd:Font ID="1" '
+            package.writestr('Doc_0/Res.xml', f'<ofd:Res {NAMESPACE} BaseLoc="."><ofd:Fonts><ofd:Font'
+                f' ID="1" '
                              f'FontName="宋体"/></ofd:Fonts>{resources}</ofd:Res>')
-            package.writestr('Doc_0/Page.xml', f'<ofd:Page {NAMESPACE}><ofd:Content><ofd:Layer ID="3">{content}'
+            package.writestr('Doc_0/Page.xml', f'<ofd:Page {NAMESPACE}><ofd:Content><ofd:Layer'
+                f' ID="3">{content}'
                              '</ofd:Layer></ofd:Content></ofd:Page>')
             for name, data in more:
                 package.writestr('Doc_0/' + name, data)
@@ -98,7 +106,8 @@ def path(data, inner='', numbers='Fill="true"'):
 
 
 def ofd_text(letters, entries='', size=5):
-    return (f'<ofd:TextObject ID="5" Boundary="0 0 210 297" Font="1" Size="{size}"><ofd:TextCode X="9" Y="50" '
+    return (f'<ofd:TextObject ID="5" Boundary="0 0 210 297" Font="1" Size="{size}"><ofd:TextCode X="9"'
+        f' Y="50" '
             f'{entries}>{letters}</ofd:TextCode></ofd:TextObject>')
 
 
@@ -116,8 +125,10 @@ def composites():
 
 
 def gradient(kind, entries):
-    return (f'<ofd:FillColor><ofd:{kind} {entries}><ofd:Segment Position="0"><ofd:Color Value="255 0 0"/></ofd:Segment>'
-            f'<ofd:Segment Position="1"><ofd:Color Value="0 0 255"/></ofd:Segment></ofd:{kind}></ofd:FillColor>')
+    return (f'<ofd:FillColor><ofd:{kind} {entries}><ofd:Segment Position="0"><ofd:Color Value="255 0 0"'
+        f'/></ofd:Segment>'
+            f'<ofd:Segment Position="1"><ofd:Color Value="0 0 255"/></ofd:Segment></ofd:{kind}><'
+                f'/ofd:FillColor>')
 
 
 def png(width, height, rows):
@@ -132,7 +143,8 @@ def jbig2():
     def segment(number, kind, data):
         return struct.pack('>IBBBI', number, kind, 0, 1, len(data)) + data
     size = struct.pack('>II', 30000, 30000)
-    region = size + struct.pack('>IIB', 0, 0, 0) + b'\x00' + bytes([3, 255, 253, 255, 2, 254, 254, 254]) + b'\xff\xac'
+    region = size + struct.pack('>IIB', 0, 0, 0) + b'\x00' + bytes([3, 255, 253, 255, 2, 254, 254,
+        254]) + b'\xff\xac'
     return (segment(0, 48, size + bytes(8) + b'\0\0\0')
             + b''.join(segment(i + 1, 38, region) for i in range(5000)))
 
@@ -142,14 +154,17 @@ def jpx():
     size = struct.pack('>HIIIIIIIIH', 0, 60000, 60000, 0, 0, 1, 1, 0, 0, 3) + b'\x07\x01\x01' * 3
     return (b'\xff\x4f\xff\x51' + struct.pack('>H', len(size) + 2) + size
             + b'\xff\x52\x00\x0c\x00\x00\x00\x01\x00\x05\x04\x04\x00\x01'
-            + b'\xff\x5c\x00\x13\x40' + b'\x40' * 16 + (b'\xff\x90\x00\x0a' + bytes(8) + b'\xff\x93') * 1000 + b'\xff\xd9')
+            + b'\xff\x5c\x00\x13\x40' + b'\x40' * 16 + (b'\xff\x90\x00\x0a' + bytes(8)
+                + b'\xff\x93') * 1000 + b'\xff\xd9')
 
 
 def type3():
     letters = [stream('', '1000 0 0 0 1000 1000 d1 ' + '/F 1 Tf (' + 'a' * 100 + ') Tj')]
     return pdf('BT /F 12 Tf 9 400 Td (' + 'a' * 3000 + ') Tj ET', '/Font<</F 5 0 R>>',
-               ['<</Type/Font/Subtype/Type3/FontBBox[0 0 1000 1000]/FontMatrix[.001 0 0 .001 0 0]/FirstChar 97/LastChar 97'
-                '/Widths[1000]/CharProcs<</a 6 0 R>>/Encoding<</Differences[97/a]>>/Resources<</Font<</F 5 0 R>>>>>>',
+               ['<</Type/Font/Subtype/Type3/FontBBox[0 0 1000 1000]/FontMatrix[.001 0 0 .001 0 0]'
+               '/FirstChar 97/LastChar 97'
+                '/Widths[1000]/CharProcs<</a 6 0 R>>/Encoding<</Differences[97/a]>>/Resources<</Font<</F'
+                    ' 5 0 R>>>>>>',
                 *letters])
 
 
@@ -164,7 +179,6 @@ def nested_pages():
 
 
 FUNCTION = '/FunctionType 4/Domain[0 600 0 900]/Range[0 1 0 1 0 1]'
-BIG = 'q ' * 9 + '/S sh ' * 20000
 FORM = '/Type/XObject/Subtype/Form/BBox[0 0 600 900]'
 FIELDS = '/AcroForm<</Fields[5 0 R]/DR<<>>>>'
 
@@ -173,32 +187,41 @@ BOMBS = {
     'forms.pdf': lambda: pdf('/X Do', '/XObject<</X 5 0 R>>', [
         stream(f'{FORM}/Resources<</XObject<</X {i + 6} 0 R>>>>', '/X Do ' * 10) for i in range(20)]),
     'fields.pdf': lambda: pdf(objects=tree(lambda kids: f'<</FT/Tx/T(a)/Kids[{kids}]>>'), root=FIELDS),
-    'names.pdf': lambda: pdf(objects=tree(lambda kids: f'<</Kids[{kids}]>>'), root='/Names<</Dests 5 0 R/EmbeddedFiles '
-                             '5 0 R/JavaScript 5 0 R>>/PageLabels 5 0 R/StructTreeRoot<</K 5 0 R/ParentTree 5 0 R>>'),
+    'names.pdf': lambda: pdf(objects=tree(lambda kids: f'<</Kids[{kids}]>>'),
+        root='/Names<</Dests 5 0 R/EmbeddedFiles '
+        '5 0 R/JavaScript 5 0 R>>/PageLabels 5 0 R/StructTreeRoot<</K 5 0 R'
+        '/ParentTree 5 0 R>>'),
     'structure.pdf': lambda: pdf(objects=tree(lambda kids: f'<</S/P/Pg 3 0 R/K[{kids}0]>>'),
-                                 root='/StructTreeRoot<</K 5 0 R>>/MarkInfo<</Marked true>>'),
+        root='/StructTreeRoot<</K 5 0 R>>/MarkInfo<</Marked true>>'),
     'pages.pdf': nested_pages,
     'outline-deep.pdf': lambda: pdf(objects=chain(
-        lambda i, next: f'<</Title(a)/Parent {i - 1} 0 R' + (f'/First {next} 0 R/Last {next} 0 R' if next else '') + '>>',
+        lambda i, next: f'<</Title(a)/Parent {i - 1} 0 R'
+        + (f'/First {next} 0 R/Last {next} 0 R' if next else '') + '>>',
         9000), root='/Outlines 5 0 R'),
     'outline-ring.pdf': lambda: pdf(objects=[
         '<</First 6 0 R/Last 7 0 R>>', '<</Title(a)/First 7 0 R/Next 7 0 R/Parent 5 0 R>>',
         '<</Title(b)/First 6 0 R/Next 6 0 R/Parent 5 0 R>>'], root='/Outlines 5 0 R'),
     'layers.pdf': lambda: pdf('/OC /L BDC 0 0 9 9 re f EMC ' * 3000, '/Properties<</L 5 0 R>>', tree(
         lambda kids: f'<</Type/OCMD/OCGs[{kids}]/VE[/And {kids}]>>') + ['<</Type/OCG/Name(a)>>'],
-        root='/OCProperties<</OCGs[25 0 R]/D<</Order[25 0 R]/AS[' + '<</Event/View/Category[/View]/OCGs[25 0 R]>>' * 9000
+        root='/OCProperties<</OCGs[25 0 R]/D<</Order[25 0 R]/AS[' + '<</Event/View/Category[/View]'
+        '/OCGs[25 0 R]>>' * 9000
         + ']>>>>'),
     'layers-many.pdf': lambda: pdf(
         '/OC /L BDC 0 0 9 9 re f EMC ' * 20000, '/Properties<</L 5 0 R>>', ['<</Type/OCG/Name(a)>>'] * 3000,
         root='/OCProperties<</OCGs[' + ' '.join(f'{i + 5} 0 R' for i in range(3000)) + ']/D<</OFF['
         + ' '.join(f'{3004 - i} 0 R' for i in range(3000)) + ']>>>>'),
     'annotations.pdf': lambda: pdf(page='/Annots[' + '5 0 R ' * 60000 + ']', objects=[
-        '<</Type/Annot/Subtype/Square/Rect[9 9 500 800]/C[1 0 0]/AP<</N 6 0 R>>>>', stream(FORM, '0 0 600 900 re f ' * 500)]),
+        '<</Type/Annot/Subtype/Square/Rect[9 9 500 800]/C[1 0 0]/AP<</N 6 0 R>>>>', stream(FORM,
+        '0 0 600 900 re f ' * 500)]),
     'inks.pdf': lambda: pdf(page='/Annots[5 0 R]', objects=[
-        '<</Type/Annot/Subtype/Ink/Rect[9 9 500 800]/C[1 0 0]/BS<</W 900>>/InkList[' + '[9 9 500 800 9 800]' * 40000 + ']>>']),
-    'attachments.pdf': lambda: pdf(objects=['<</Names[' + '(a)6 0 R' * 60000 + ']>>', '<</Type/Filespec/F(a)/EF<</F 7 0 R>>>>',
-                                            stream('', bytes(900 << 20 >> 2), True)], root='/Names<</EmbeddedFiles 5 0 R>>'),
-    'actions.pdf': lambda: pdf(objects=tree(lambda kids: f'<</S/GoTo/D[3 0 R/Fit]/Next[{kids}]>>'), root='/OpenAction 5 0 R'),
+        '<</Type/Annot/Subtype/Ink/Rect[9 9 500 800]/C[1 0 0]/BS<</W 900>>/InkList['
+        + '[9 9 500 800 9 800]' * 40000 + ']>>']),
+    'attachments.pdf': lambda: pdf(objects=['<</Names[' + '(a)6 0 R' * 60000 + ']>>',
+        '<</Type/Filespec/F(a)/EF<</F 7 0 R>>>>',
+        stream('', bytes(900 << 20 >> 2), True)],
+        root='/Names<</EmbeddedFiles 5 0 R>>'),
+    'actions.pdf': lambda: pdf(objects=tree(lambda kids: f'<</S/GoTo/D[3 0 R/Fit]/Next[{kids}]>>'),
+        root='/OpenAction 5 0 R'),
     'choices.pdf': lambda: pdf(page='/Annots[5 0 R]', root=FIELDS, objects=[
         '<</Type/Annot/Subtype/Widget/FT/Ch/T(l)/Rect[50 50 300 800]/F 4/DA(/Helv 10 Tf 0 g)/Opt['
         + ''.join(f'({i * 7919})' for i in range(80000)) + ']>>']),
@@ -208,92 +231,122 @@ BOMBS = {
     'brackets.pdf': lambda: pdf(objects=['[' * 300000 + ']' * 300000], root='/Names 5 0 R'),
     'many-pages.pdf': many_pages,
     'revisions.pdf': lambda: pdf() + b''.join(
-        b'xref\n0 0\ntrailer\n<</Size 5/Root 1 0 R/Prev %d>>\nstartxref\n%d\n%%%%EOF\n' % (9, 9) for _ in range(9000)),
+        b'xref\n0 0\ntrailer\n<</Size 5/Root 1 0 R/Prev %d>>\nstartxref\n%d\n%%%%EOF\n' % (9,
+        9) for _ in range(9000)),
     # What is drawn
-    'shades.pdf': lambda: pdf('/S sh ' * 9000, f'/Shading<</S<</ShadingType 1/ColorSpace/DeviceRGB/Domain[0 600 0 900]'
-                              '/Function 5 0 R>>>>', [stream(FUNCTION, '{ ' + '1 add ' * 60000 + '0 }')]),
-    'radial.pdf': lambda: pdf('/S sh ' * 20000, '/Shading<</S<</ShadingType 3/ColorSpace/DeviceRGB/Extend[true true]/Coords'
-                              '[0 0 0 300 300 99999999]/Function<</FunctionType 2/Domain[0 1]/N 1/C0[1 0 0]/C1[0 0 1]>>>>>>'),
+    'shades.pdf': lambda: pdf('/S sh ' * 9000, f'/Shading<</S<</ShadingType 1/ColorSpace/DeviceRGB'
+        f'/Domain[0 600 0 900]'
+        '/Function 5 0 R>>>>', [stream(FUNCTION, '{ ' + '1 add ' * 60000 + '0 }')]),
+    'radial.pdf': lambda: pdf('/S sh ' * 20000, '/Shading<</S<</ShadingType 3/ColorSpace/DeviceRGB'
+        '/Extend[true true]/Coords'
+        '[0 0 0 300 300 99999999]/Function<</FunctionType 2/Domain[0 1]/N 1/C0[1 0'
+        ' 0]/C1[0 0 1]>>>>>>'),
     'meshes.pdf': lambda: pdf('/S sh ' * 99, '/Shading<</S 5 0 R>>', [
-        stream('/ShadingType 7/ColorSpace/DeviceRGB/BitsPerCoordinate 8/BitsPerComponent 8/BitsPerFlag 8/Decode[0 600 0 900 '
-               '0 1 0 1 0 1]', (b'\0' + bytes(range(0, 240, 6)) + bytes(4)) * 100000, True)]),
-    'stitched.pdf': lambda: pdf('/S sh', '/Shading<</S<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 600 0]/Function 5 0 R>>>>',
-                                tree(lambda kids: '<</FunctionType 3/Domain[0 1]/Bounds[.1 .2 .3 .4 .5 .6 .7 .8 .9]/Encode['
-                                     + '0 1 ' * 10 + f']/Functions[{kids}]>>')),
-    'samples.pdf': lambda: pdf('/S sh', '/Shading<</S<</ShadingType 1/ColorSpace/DeviceRGB/Function 5 0 R>>>>', [
-        stream('/FunctionType 0/Domain[0 1 0 1]/Range[0 1 0 1 0 1]/Size[30000 30000]/BitsPerSample 32', bytes(99))]),
+        stream('/ShadingType 7/ColorSpace/DeviceRGB/BitsPerCoordinate 8/BitsPerComponent 8/BitsPerFlag 8'
+        '/Decode[0 600 0 900 '
+        '0 1 0 1 0 1]', (b'\0' + bytes(range(0, 240, 6)) + bytes(4)) * 100000, True)]),
+    'stitched.pdf': lambda: pdf('/S sh', '/Shading<</S<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0'
+        ' 600 0]/Function 5 0 R>>>>',
+        tree(lambda kids: '<</FunctionType 3/Domain[0 1]/Bounds[.1 .2 .3 .4 .5 .6'
+        ' .7 .8 .9]/Encode['
+        + '0 1 ' * 10 + f']/Functions[{kids}]>>')),
+    'samples.pdf': lambda: pdf('/S sh', '/Shading<</S<</ShadingType 1/ColorSpace/DeviceRGB/Function 5 0'
+        ' R>>>>', [
+        stream('/FunctionType 0/Domain[0 1 0 1]/Range[0 1 0 1 0 1]/Size[30000 30000]/BitsPerSample 32',
+        bytes(99))]),
     'hairs.pdf': lambda: pattern('/BBox[0 0 2 2]/XStep 2/YStep 2/Matrix[0.00001 .1 0 1 0 0]'),
     'steps.pdf': lambda: pattern('/BBox[0 0 1000 1000]/XStep 0.01/YStep 0.01'),
-    'patterns.pdf': lambda: pattern('/BBox[0 0 9 9]/XStep 9/YStep 9', '/Pattern cs /P scn 0 0 9 9 re f ' * 99,
-                                    '/Pattern<</P 5 0 R>>'),
-    'groups.pdf': lambda: pdf('/G gs /X Do ' * 9000, '/XObject<</X 5 0 R>>/ExtGState<</G<</SMask<</S/Luminosity/G 5 0 R>>>>>>', [
+    'patterns.pdf': lambda: pattern('/BBox[0 0 9 9]/XStep 9/YStep 9',
+        '/Pattern cs /P scn 0 0 9 9 re f ' * 99,
+        '/Pattern<</P 5 0 R>>'),
+    'groups.pdf': lambda: pdf('/G gs /X Do ' * 9000, '/XObject<</X 5 0 R>>/ExtGState<</G<</SMask<</S'
+        '/Luminosity/G 5 0 R>>>>>>', [
         stream(FORM + '/Group<</S/Transparency/I true/K true>>', '0 0 600 900 re f')]),
     'dashes.pdf': lambda: pdf('[0.00001] 0 d 1 w ' + '0 0 m 600 900 l S ' * 900),
     'widths.pdf': lambda: pdf('9999999 w 1 j 1 J ' + '0 0 m 1 1 2 2 3 3 c 4 0 l S ' * 90000),
-    'clips.pdf': lambda: pdf('0 0 600 900 re W n 9 9 m 500 800 l 0 800 l h W n ' * 40000 + '0 0 600 900 re f'),
+    'clips.pdf': lambda: pdf('0 0 600 900 re W n 9 9 m 500 800 l 0 800 l h W n ' * 40000
+        + '0 0 600 900 re f'),
     'saved.pdf': lambda: pdf('q ' * 20000000),
     'long.pdf': lambda: pdf('0 0 m ' + '600 900 l 0 900 l ' * 6000000 + 'f'),
-    'letters.pdf': lambda: pdf('BT /F 12 Tf 9 400 Td ' + '(aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa) Tj ' * 900000 + 'ET',
-                               '/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>'),
+    'letters.pdf': lambda: pdf('BT /F 12 Tf 9 400 Td '
+        + '(aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa) Tj ' * 900000 + 'ET',
+        '/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>'),
     'letters-huge.pdf': lambda: pdf('BT /F 9999999 Tf 9 400 Td ' + '(a) Tj ' * 90000 + 'ET',
-                                    '/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>'),
+        '/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>'),
     'type3.pdf': type3,
     'widths-font.pdf': lambda: pdf('BT /F 9 Tf 9 400 Td <0001> Tj ET', '/Font<</F 5 0 R>>', [
         '<</Type/Font/Subtype/Type0/BaseFont/A/Encoding/Identity-H/ToUnicode 7 0 R/DescendantFonts[6 0 R]>>',
-        '<</Type/Font/Subtype/CIDFontType2/BaseFont/A/CIDSystemInfo<</Registry(Adobe)/Ordering(GB1)/Supplement 0>>/W['
+        '<</Type/Font/Subtype/CIDFontType2/BaseFont/A/CIDSystemInfo<</Registry(Adobe)/Ordering(GB1)'
+        '/Supplement 0>>/W['
         + '0 65535 9 ' * 60000 + ']>>',
         stream('', 'begincmap 1 begincodespacerange <0000> <FFFF> endcodespacerange '
-               + '1 beginbfrange <0000> <FFFF> <4E00> endbfrange ' * 200000, True)]),
+        + '1 beginbfrange <0000> <FFFF> <4E00> endbfrange ' * 200000, True)]),
     # Pictures
-    'picture.pdf': lambda: picture('/Width 200000/Height 200000/ColorSpace/DeviceCMYK/BitsPerComponent 8', bytes(1000)),
+    'picture.pdf': lambda: picture('/Width 200000/Height 200000/ColorSpace/DeviceCMYK/BitsPerComponent 8',
+        bytes(1000)),
     'pictures.pdf': lambda: pdf('595 0 0 842 0 0 cm ' + '/I Do ' * 9000, '/XObject<</I 5 0 R>>', [
-        stream('/Subtype/Image/Width 9000/Height 9000/ColorSpace/DeviceGray/BitsPerComponent 8', bytes(81000000), True)]),
+        stream('/Subtype/Image/Width 9000/Height 9000/ColorSpace/DeviceGray/BitsPerComponent 8',
+        bytes(81000000), True)]),
     'filters.pdf': lambda: pdf('/I Do', '/XObject<</I 5 0 R>>', [
         stream('/Subtype/Image/Width 9/Height 9/ColorSpace/DeviceGray/BitsPerComponent 8/Filter['
-               + '/FlateDecode' * 9 + ']', zlib.compress(zlib.compress(zlib.compress(bytes(900 << 20 >> 2), 9), 9), 9))]),
+        + '/FlateDecode' * 9 + ']', zlib.compress(zlib.compress(zlib.compress(bytes(900 << 20 >> 2),
+        9), 9), 9))]),
     'masks.pdf': lambda: pdf('595 0 0 842 0 0 cm /I Do', '/XObject<</I 5 0 R>>', chain(
         lambda i, next: stream('/Subtype/Image/Width 900/Height 900/ColorSpace/DeviceGray/BitsPerComponent 8'
-                               + (f'/SMask {next} 0 R' if next else ''), bytes(810000), True), 600)),
-    'jbig2.pdf': lambda: picture('/Width 30000/Height 30000/ColorSpace/DeviceGray/BitsPerComponent 1/Filter/JBIG2Decode',
-                                 jbig2(), False),
+        + (f'/SMask {next} 0 R' if next else ''), bytes(810000), True), 600)),
+    'jbig2.pdf': lambda: picture('/Width 30000/Height 30000/ColorSpace/DeviceGray/BitsPerComponent 1'
+        '/Filter/JBIG2Decode',
+        jbig2(), False),
     'jpx.pdf': lambda: picture('/Width 60000/Height 60000/Filter/JPXDecode', jpx(), False),
-    'fax.pdf': lambda: picture('/Width 60000/Height 900000/ColorSpace/DeviceGray/BitsPerComponent 1/Filter/CCITTFaxDecode'
-                               '/DecodeParms<</K -1/Columns 60000/Rows 900000>>', b'\xff' * 900000, False),
+    'fax.pdf': lambda: picture('/Width 60000/Height 900000/ColorSpace/DeviceGray/BitsPerComponent 1'
+        '/Filter/CCITTFaxDecode'
+        '/DecodeParms<</K -1/Columns 60000/Rows 900000>>', b'\xff' * 900000, False),
     'indexed.pdf': lambda: pdf('595 0 0 842 0 0 cm /I Do', '/XObject<</I 5 0 R>>', [
-        stream('/Subtype/Image/Width 9000/Height 9000/ColorSpace[/DeviceN[' + '/a' * 30 + ']/DeviceRGB 6 0 R]/BitsPerComponent 8',
-               bytes(240000000), True), stream('/FunctionType 4/Domain[' + '0 1 ' * 30 + ']/Range[0 1 0 1 0 1]',
-                                               '{ ' + 'pop ' * 30 + '1 2 add ' * 900 + ' 0 0 0 }')]),
+        stream('/Subtype/Image/Width 9000/Height 9000/ColorSpace[/DeviceN[' + '/a' * 30
+        + ']/DeviceRGB 6 0 R]/BitsPerComponent 8',
+        bytes(240000000), True), stream('/FunctionType 4/Domain[' + '0 1 ' * 30
+        + ']/Range[0 1 0 1 0 1]',
+        '{ ' + 'pop ' * 30 + '1 2 add ' * 900 + ' 0 0 0 }')]),
     # Packages
-    'composites.ofd': lambda: ofd('<ofd:CompositeObject ID="9" Boundary="0 0 210 297" ResourceID="20"/>', composites()),
+    'composites.ofd': lambda: ofd('<ofd:CompositeObject ID="9" Boundary="0 0 210 297" ResourceID="20"/>',
+        composites()),
     'depth.ofd': lambda: ofd('<ofd:PageBlock ID="7">' * 300000 + '</ofd:PageBlock>' * 300000),
     'objects.ofd': lambda: ofd(path('M 0 0 L 210 297 L 0 297 C') * 300000),
     'path.ofd': lambda: ofd(path('M 0 0 ' + 'L 210 297 L 0 297 ' * 3000000)),
     'arcs.ofd': lambda: ofd(path('M 0 0 ' + 'A 99999999 0.00001 45 1 1 9 9 ' * 900000)),
-    'dashes.ofd': lambda: ofd(path('M 0 0 L 210 297', numbers='Stroke="true" LineWidth="1" DashPattern="0.00001 0.00001"') * 99),
-    'cells.ofd': lambda: ofd(path('M 0 0 L 210 0 L 210 297 C', '<ofd:FillColor><ofd:Pattern Width="0.000001" Height="0.000001">'
-                                  '<ofd:CellContent>' + path('M 0 0 L 1 0 L 1 1 C') + '</ofd:CellContent></ofd:Pattern>'
-                                  '</ofd:FillColor>')),
+    'dashes.ofd': lambda: ofd(path('M 0 0 L 210 297', numbers='Stroke="true" LineWidth="1"'
+        ' DashPattern="0.00001 0.00001"') * 99),
+    'cells.ofd': lambda: ofd(path('M 0 0 L 210 0 L 210 297 C', '<ofd:FillColor><ofd:Pattern'
+        ' Width="0.000001" Height="0.000001">'
+        '<ofd:CellContent>' + path('M 0 0 L 1 0 L 1 1 C')
+        + '</ofd:CellContent></ofd:Pattern>'
+        '</ofd:FillColor>')),
     'axial.ofd': lambda: ofd(path('M 0 0 L 210 0 L 210 297 C', gradient(
         'AxialShd', 'MapType="Repeat" MapUnit="0.0000001" StartPoint="0 0" EndPoint="210 297"'))),
     'radial.ofd': lambda: ofd(path('M 0 0 L 210 0 L 210 297 C', gradient(
-        'RadialShd', 'MapType="Reflect" MapUnit="0.0000001" StartPoint="0 0" EndPoint="9 9" StartRadius="0" EndRadius="0.00001"'))),
+        'RadialShd', 'MapType="Reflect" MapUnit="0.0000001" StartPoint="0 0" EndPoint="9 9"'
+        ' StartRadius="0" EndRadius="0.00001"'))),
     'glyphs.ofd': lambda: ofd(ofd_text('文' * 900000, 'DeltaX="g 900000 0.001"')),
     'deltas.ofd': lambda: ofd(ofd_text('文字', 'DeltaX="g 2000000000 1 g 2000000000 1"') * 9000),
     'arabic.ofd': lambda: ofd(ofd_text('א' + 'a ' * 300000 + 'א', 'DeltaX="g 600002 -0.001"', 0.001)),
     'many-pages.ofd': lambda: ofd(ofd_text('文'), pages=100000),
-    'bookmarks.ofd': lambda: ofd(ofd_text('文'), tail='<ofd:Outlines>' + '<ofd:OutlineElem Title="a">' * 100000
-                                 + '</ofd:OutlineElem>' * 100000 + '</ofd:Outlines>'),
-    'picture.ofd': lambda: ofd('<ofd:ImageObject ID="6" Boundary="0 0 210 297" CTM="210 0 0 297 0 0" ResourceID="2"/>' * 900,
-                               '<ofd:MultiMedias><ofd:MultiMedia ID="2" Type="Image"><ofd:MediaFile>a.png</ofd:MediaFile>'
-                               '</ofd:MultiMedia></ofd:MultiMedias>', more=[('a.png', png(9000, 9000, 9000 * 27001))]),
-    'entities.ofd': lambda: ofd('').replace(b'PK', b'PK') and ofd(ofd_text('&#x4e00;' * 3000000)),
+    'bookmarks.ofd': lambda: ofd(ofd_text('文'), tail='<ofd:Outlines>'
+        + '<ofd:OutlineElem Title="a">' * 100000
+        + '</ofd:OutlineElem>' * 100000 + '</ofd:Outlines>'),
+    'picture.ofd': lambda: ofd('<ofd:ImageObject ID="6" Boundary="0 0 210 297" CTM="210 0 0 297 0 0"'
+        ' ResourceID="2"/>' * 900,
+        '<ofd:MultiMedias><ofd:MultiMedia ID="2"'
+        ' Type="Image"><ofd:MediaFile>a.png</ofd:MediaFile>'
+        '</ofd:MultiMedia></ofd:MultiMedias>', more=[('a.png', png(9000, 9000,
+        9000 * 27001))]),
+    'entities.ofd': lambda: ofd(ofd_text('&#x4e00;' * 3000000)),
     'zeros.ofd': lambda: ofd(' ' * 900000000),
     # Pictures as files
     'wide.png': lambda: png(2000000000, 9, 900),
     'large.png': lambda: png(60000, 60000, 900),
     'packed.png': lambda: png(15000, 15000, 15000 * 45001),
     'large.bmp': lambda: (b'BM\x99\0\0\0\0\0\0\0\x36\0\0\0\x28\0\0\0' + struct.pack('<II', 30000, 30000)
-                          + b'\x01\0\x18\0').ljust(153, b'\0'),
+        + b'\x01\0\x18\0').ljust(153, b'\0'),
 }
 
 
@@ -380,12 +433,14 @@ class Operations:
 
     def seal(self):
         driver = os.path.join(self.options.build, 'inst/bin/engine-driver')
-        done = os.posix_spawn(driver, [driver, 'sign', self.name, self.file('sealed'), '--seal', self.options.seal,
-                                       '--pages', '1', '--at', '50,50'], os.environ)
+        done = os.posix_spawn(driver, [driver, 'sign', self.name, self.file('sealed'), '--seal',
+            self.options.seal,
+                                       '--pages', '1', '--at', '0.1,0.1'], os.environ)
         os.waitpid(done, 0)
 
 
-OPERATIONS = ['open', 'draw', 'thumbnails', 'search', 'lists', 'pdf', 'ofd', 'txt', 'html', 'check', 'print', 'take',
+OPERATIONS = ['open', 'draw', 'thumbnails', 'search', 'lists', 'pdf', 'ofd', 'txt', 'html', 'check',
+    'print', 'take',
               'join', 'copy', 'save']
 
 
@@ -444,11 +499,13 @@ def try_bomb(job):
 
 
 def main():
-    parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
+    parser = argparse.ArgumentParser(description=__doc__,
+        formatter_class=argparse.RawDescriptionHelpFormatter)
     parser.add_argument('words', nargs='*')
     parser.add_argument('-b', '--build', default=os.path.join(ROOT, 'build'))
     parser.add_argument('-j', '--jobs', type=int, default=4)
-    parser.add_argument('-a', '--all', action='store_true', help='name also those that are as they should be')
+    parser.add_argument('-a', '--all', action='store_true', help='name also those that are as they should'
+        ' be')
     parser.add_argument('--seal')
     parser.add_argument('--keep', help='where the files stay')
     options = parser.parse_args()
