@@ -17,6 +17,8 @@ static QString withoutSecrets(QString text)
         : text;
 }
 
+QString kwLengthOf(const QString &text) { return QStringLiteral("(%1 characters)").arg(text.size()); }
+
 static QString record(const char *level, const char *file, int line, const QString &text)
 {
     const QString name = QString::fromUtf8(file).section(QLatin1Char('/'), -1);

@@ -221,7 +221,7 @@ trust_answer follow(der_bytes certificate, const certificate_list &carried, sign
         bool isUnsure = answer == TRUST_UNSURE_REVOKED; // until one that came along proves the list
         if (answer == TRUST_GOOD || (i == 0 && answer != TRUST_NO_AUTHORITY && !isUnsure))
             return answer;
-        if (trust_is_refused(answer))
+        if (answer == TRUST_EXPIRED || answer == TRUST_REVOKED)
             result = answer;
         if ((answer != TRUST_NO_AUTHORITY && !isUnsure) || !x509_valid_at(read.get(), time.stated))
             continue;
@@ -256,7 +256,18 @@ trust_answer trust_judge(
     if (answer != TRUST_GOOD || time.certain <= time.stated)
         return answer;
     const trust_answer later = follow(certificate, carried, time, true, ask);
-    return trust_is_refused(later) ? TRUST_REVOKED_LATER : later == TRUST_UNSURE_REVOKED ? later : answer;
+    return later == TRUST_EXPIRED || later == TRUST_REVOKED ? TRUST_REVOKED_LATER
+        : later == TRUST_UNSURE_REVOKED                     ? later
+                                                            : answer;
+}
+
+// Those who renew their keys keep their names. The certificate says whose key it was (RFC 5280, 4.2.1.1), which
+// spares trying the others.
+static bool isNamedKey(X509 *certificate, X509 *authority)
+{
+    const ASN1_OCTET_STRING *named = X509_get0_authority_key_id(certificate),
+                            *own = X509_get0_subject_key_id(authority);
+    return named ? own && ASN1_OCTET_STRING_cmp(named, own) == 0 : X509_cmp(certificate, authority) == 0;
 }
 
 trust_store::trust_store(const std::vector<std::string> &known, revocation_lists known_lists)
@@ -288,7 +299,9 @@ trust_answer trust_store::judge(
     for (const authority &one : authorities)
         if (X509_NAME_cmp(X509_get_issuer_name(read.get()), X509_get_subject_name(one.certificate.get()))
             == 0)
-            namesakes.push_back(der_from(one.bytes));
+            namesakes.insert(isNamedKey(read.get(), one.certificate.get()) ? namesakes.begin()
+                                                                           : namesakes.end(),
+                der_from(one.bytes));
     std::vector<der_bytes> all = namesakes;
     if (question.issuer.size)
         all.push_back(question.issuer);

@@ -58,10 +58,6 @@ enum trust_answer {
     TRUST_UNSURE_REVOKED, // a list says so, and nobody here can tell whether it is genuine
     TRUST_NOT_FOR_SIGNING // but for something else
 };
-inline bool trust_is_refused(trust_answer answer)
-{
-    return answer == TRUST_EXPIRED || answer == TRUST_REVOKED || answer == TRUST_NOT_FOR_SIGNING;
-}
 
 // When somebody signed: as he states, and when the signature was there for certain. Only a trusted timestamp
 // proves that it is older than now.

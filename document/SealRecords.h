@@ -106,7 +106,7 @@ struct stSignInfo { // one signature, as listed
     QString signTime;                  // "yyyy-MM-dd hh:mm:ss", local time; empty without a timestamp
     QString pages;                     // "1,3"
     QString displayName;               // never empty
-    QVector<QPair<int, QRect>> places; // page and rectangle of each seal
+    QVector<QPair<int, QRect>> places; // page and rectangle of each seal, as far as its page shows it
     QString ownerName;
     bool closes = false;            // nobody can sign after it
     kwpw_sign *signature = nullptr; // null: no such record

@@ -123,7 +123,8 @@ static CURLcode perform(Running *running)
     const std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> headers(lines, curl_slist_free_all);
     const std::unique_ptr<curl_mime, decltype(&curl_mime_free)> form(
         exchange.form ? curl_mime_init(curl) : nullptr, curl_mime_free);
-    const QByteArray address = QByteArray(exchange.url).replace(' ', "%20"); // as every browser has it
+    // People write all letters, and servers refuse what the standard (RFC 3986) has no place for.
+    const QByteArray address = exchange.url.toPercentEncoding(":/?#[]@!$&'()*+,;=%");
     curl_easy_setopt(curl, CURLOPT_URL, address.constData());
     curl_easy_setopt(curl, CURLOPT_HTTPHEADER, lines);
     curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, receive);

@@ -33,7 +33,7 @@ void KWDocBookmark::read()
 
 bool KWDocBookmark::rename(const QString &name)
 {
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("rename(%1,%2)").arg(m_name, name));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("rename%1").arg(kwLengthOf(name)));
     if (!m_item || name.isEmpty()
         || kwEngine()->bookmark_rename(m_document->d->handle(), m_item, name.toUtf8().constData()) != KWPW_OK)
         return false;

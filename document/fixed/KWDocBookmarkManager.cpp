@@ -71,7 +71,7 @@ IKWDocBookmark *KWDocBookmarkManager::addBookmark(int index, int page, const QSt
         QStringLiteral("addBookmark(%1,%2,%3,QPoint(%4,%5))")
             .arg(index)
             .arg(page)
-            .arg(name)
+            .arg(kwLengthOf(name))
             .arg(position.x())
             .arg(position.y()));
     // The engine hands out the bookmark that has the name already.

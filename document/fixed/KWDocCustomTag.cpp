@@ -105,7 +105,7 @@ IKWDocCustomTag *KWDocCustomTag::adopt(kwpw_result result, kwpw_customtag *item,
 
 IKWDocCustomTag *KWDocCustomTag::addDown(const QString &name)
 {
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("addDown(%1) start").arg(name));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("addDown%1 start").arg(kwLengthOf(name)));
     if (!m_document || name.isEmpty())
         return nullptr;
     kwpw_document *document = m_document->d->handle();
@@ -119,7 +119,7 @@ IKWDocCustomTag *KWDocCustomTag::addDown(const QString &name)
 
 IKWDocCustomTag *KWDocCustomTag::addNext(const QString &name)
 {
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("addNext(%1) start").arg(name));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("addNext%1 start").arg(kwLengthOf(name)));
     if (!m_item || name.isEmpty())
         return nullptr;
     kwpw_customtag *item = nullptr;
@@ -130,7 +130,7 @@ IKWDocCustomTag *KWDocCustomTag::addNext(const QString &name)
 
 IKWDocCustomTag *KWDocCustomTag::addPrev(const QString &name)
 {
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("addPrev(%1) start").arg(name));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("addPrev%1 start").arg(kwLengthOf(name)));
     if (!m_item || name.isEmpty())
         return nullptr;
     kwpw_customtag *item = nullptr;

@@ -87,7 +87,7 @@ IKWDocOutline *KWDocOutline::adopt(kwpw_result result, kwpw_outline *item, int i
 
 IKWDocOutline *KWDocOutline::addDown(const QString &title)
 {
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("addDown(%1) start").arg(title));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("addDown%1 start").arg(kwLengthOf(title)));
     if (!m_document || title.isEmpty())
         return nullptr;
     kwpw_document *document = m_document->d->handle();
@@ -101,7 +101,7 @@ IKWDocOutline *KWDocOutline::addDown(const QString &title)
 
 IKWDocOutline *KWDocOutline::addNext(const QString &title)
 {
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("addNext(%1) start").arg(title));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("addNext%1 start").arg(kwLengthOf(title)));
     if (!m_item || title.isEmpty())
         return nullptr;
     kwpw_outline *item = nullptr;
@@ -112,7 +112,7 @@ IKWDocOutline *KWDocOutline::addNext(const QString &title)
 
 IKWDocOutline *KWDocOutline::addPrev(const QString &title)
 {
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("addPrev(%1) start").arg(title));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("addPrev%1 start").arg(kwLengthOf(title)));
     if (!m_item || title.isEmpty())
         return nullptr;
     kwpw_outline *item = nullptr;
@@ -123,7 +123,7 @@ IKWDocOutline *KWDocOutline::addPrev(const QString &title)
 
 bool KWDocOutline::rename(const QString &title)
 {
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("rename(%1)").arg(title));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("rename%1").arg(kwLengthOf(title)));
     if (!m_item || title.isEmpty()
         || kwEngine()->outline_rename(m_document->d->handle(), title.toUtf8().constData(), m_item) != KWPW_OK)
         return false;

@@ -33,10 +33,11 @@ void KWDocSignatureManager::locate(stSignInfo *info)
         float rect[4] = {};
         if (page < 1) // it was deleted
             continue;
-        if (engine->stamp_get_rect(handle(), stamp, rect) == KWPW_OK)
-            info->places.append({ page,
-                QRectF(QPointF(double(rect[0]), double(rect[1])), QPointF(double(rect[2]), double(rect[3])))
-                    .toRect() });
+        if (engine->stamp_get_rect(handle(), stamp, rect) == KWPW_OK) {
+            const QRectF seal = { QPointF{ double(rect[0]), double(rect[1]) },
+                QPointF{ double(rect[2]), double(rect[3]) } };
+            info->places.append({ page, seal.toRect() & QRect(QPoint(), m_document->pageSize(page)) });
+        }
         pages.append(QString::number(page));
     }
     pages.removeDuplicates();

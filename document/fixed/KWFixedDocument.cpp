@@ -8,6 +8,7 @@
 
 #include "base/KWLog.h"
 #include "base/KWProgress.h"
+#include "base/KWText.h"
 #include "document/fixed/KWDocBookmarkManager.h"
 #include "document/fixed/KWDocOutlineManager.h"
 #include "document/IKWDocManager.h"
@@ -18,10 +19,6 @@ KWFixedDocument::KWFixedDocument(kwpw_document *handle, QObject *parent)
 {
     for (auto changed : { &KWDocument::pagesEnd, &KWDocument::contentEnds })
         connect(this, changed, this, &KWFixedDocument::forget);
-    connect(this, &IKWDocument::openCloudFileFinished, this, [this] {
-        forget();
-        m_openedWithin = validPeriod();
-    });
 }
 
 void KWFixedDocument::forget()
@@ -322,7 +319,14 @@ bool KWFixedDocument::appendDocument(const QString &file, const QString &pages)
     const auto change = [this, path = file.toUtf8(), range = pages.toUtf8()] {
         return kwEngine()->append_ofd(d->handle(), path.constData(), range.constData());
     };
-    return importPages(change, pageCount() + 1);
+    QString chosen;
+    withoutQueryItems(filePath(), { QStringLiteral("docIndex") }, &chosen);
+    const int body = chosen.toInt(), before = defaultVersion(body);
+    if (!importPages(change, pageCount() + 1))
+        return false;
+    const int now = defaultVersion(body);
+    m_newVersion = now == before ? m_newVersion : now;
+    return true;
 }
 
 bool KWFixedDocument::clipPage(int page, const QRectF &margins, QSizeF size)

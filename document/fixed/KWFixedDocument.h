@@ -202,6 +202,7 @@ private:
     QString m_password;                                        // permission password
     bool m_passwordAccepted = false;
     KWValidPeriod m_openedWithin;     // the period that it came with; a window may stay open longer
+    int m_newVersion = -1;            // that pages were appended to; -1: the one that was opened
     bool m_showsWhileLoading = false; // a download that opened before its end
 };
 

@@ -341,7 +341,7 @@ QString KWFixedDocument::getDocumentMetaData(const QString &key)
 
 void KWFixedDocument::setDocumentMetaData(const QString &key, const QString &value)
 {
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("setDocumentMetaData(%1,%2)").arg(key, value));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("setDocumentMetaData(%1)").arg(key));
     if (kwEngine()->set_custom_data(d->handle(), key.toUtf8().constData(), value.toUtf8().constData())
         == KWPW_OK)
         changeDocStatus(true);

@@ -179,7 +179,13 @@ bool KWFixedDocument::save(bool anew)
             m_lastError = refusal;
         return false;
     }
+    const QString name = m_newVersion < 0 ? filePath() : docNameAs(filePath(), filePath(), m_newVersion);
+    const bool renamed = name != filePath();
+    if (renamed)
+        m_filePath = m_localFilePath = name;
     rememberFile(written);
+    if (renamed)
+        emit rename();
     emit documentSave();
     return true;
 }
@@ -196,7 +202,7 @@ bool KWFixedDocument::saveAs(const QString &path, bool embedFonts, bool switchTo
     }
     embedFonts = embedFonts && can(KWDocAbility::EmbedFonts); // others have theirs anyway
     emit documentSaveAsBefore();
-    switchToPath = switchToPath || path == localFilePath();
+    switchToPath = switchToPath || path == plainDocName(localFilePath());
     const QPointer<QObject> alive(this);
     const int changes = m_changes;
     bool done;
@@ -222,7 +228,7 @@ bool KWFixedDocument::saveAs(const QString &path, bool embedFonts, bool switchTo
     KW_DEBUG(KWLogFileOperator, QStringLiteral("saveAs(%1) success").arg(path));
     emit documentSaveAs();
     if (alive && switchToPath) {
-        m_filePath = m_localFilePath = path;
+        m_filePath = m_localFilePath = docNameAs(path, filePath(), m_newVersion);
         m_temporary = m_onlyRead = false;
         m_cloudFile = isWebUrl(path);
         rememberFile();

@@ -35,6 +35,8 @@ bool KWFixedDocument::urlAppendData(const QByteArray &data)
         return true;
     KW_DEBUG(KWLogFileOperator, QStringLiteral("urlOpen() linear file"));
     m_showsWhileLoading = m_downloadFinished = true;
+    forget();
+    m_openedWithin = validPeriod(); // all else may still come
     emit openCloudFileFinished();
     return true;
 }
@@ -58,6 +60,8 @@ bool KWFixedDocument::urlDownloadFinished()
         emit openURLError();
         return false;
     }
+    forget();
+    learn();
     KW_DEBUG(KWLogFileOperator, QStringLiteral("urlDownloadFinished() success"));
     if (!m_showsWhileLoading)
         emit openCloudFileFinished();

@@ -7,6 +7,9 @@
 
 QString plainDocName(const QString &name); // without the choice of document and version
 
+// `name` with the choice that `other` makes; a version that is named takes the place of the chosen one.
+QString docNameAs(const QString &name, const QString &other, int version = -1);
+
 // The same for all names of one file: a link, "..", a relative path. The choice of a document stays.
 QString realDocName(const QString &name);
 

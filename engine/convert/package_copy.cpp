@@ -134,13 +134,7 @@ bool isWhole(const ofd_document *doc, const std::vector<int> &pages)
 
 ofd_document *openCopy(fz_context *ctx, ofd_document *doc, int body)
 {
-    fz_buffer *bytes = ofd_write_document_to_buffer(ctx, doc);
-    ofd_document *copy = nullptr;
-    if (!bytes)
-        ofd_throw(ctx, OFD_ERROR_RESOURCE, "the package cannot be written");
-    fz_try(ctx) copy = ofd_open_document_with_buffer(ctx, bytes);
-    fz_always(ctx) fz_drop_buffer(ctx, bytes);
-    fz_catch(ctx) fz_rethrow(ctx);
+    ofd_document *const copy = ofd_open_written_copy(ctx, doc);
     if (!set_active_doc(ctx, copy, body))
         return copy;
     fz_drop_document(ctx, &copy->super);

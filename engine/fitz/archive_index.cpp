@@ -184,6 +184,11 @@ const ofd_zip_entry *ofd_archive_entry_at(fz_archive *archive, int place)
         : nullptr;
 }
 
+int ofd_count_zip_entries(fz_archive *archive)
+{
+    return kw_index_of(archive) ? int(kw_index_of(archive)->entries.size()) : 0;
+}
+
 const char *ofd_zip_entry_name(const ofd_zip_entry *entry)
 {
     return (entry->called_as_stored ? entry->stored_name : entry->name).c_str();

@@ -84,7 +84,10 @@ bool kw_says_the_same(const fz_pixmap *a, const fz_pixmap *b)
     });
 }
 
-static void note(fz_device *device) { reinterpret_cast<kw_white_device *>(device)->says = true; }
+template <class... Rest> static void note(fz_context *, fz_device *device, Rest...)
+{
+    reinterpret_cast<kw_white_device *>(device)->says = true;
+}
 
 static void lookAtInk(fz_context *ctx, fz_device *device, fz_colorspace *space, const float *ink, float alpha,
     fz_color_params params)
@@ -93,7 +96,7 @@ static void lookAtInk(fz_context *ctx, fz_device *device, fz_colorspace *space, 
     float rgb[3] = {};
     fz_convert_color(ctx, space, ink, fz_device_rgb(ctx), rgb, nullptr, params);
     if (alpha < white || *std::min_element(rgb, rgb + 3) < white)
-        note(device);
+        note(ctx, device);
 }
 
 fz_device *kw_new_white_device(fz_context *ctx)
@@ -105,29 +108,20 @@ fz_device *kw_new_white_device(fz_context *ctx)
     device.stroke_path = [](fz_context *c, fz_device *own, const fz_path *, const fz_stroke_state *,
                              fz_matrix, fz_colorspace *space, const float *ink, float alpha,
                              fz_color_params params) { lookAtInk(c, own, space, ink, alpha, params); };
-    device.fill_text = [](fz_context *, fz_device *own, const fz_text *, fz_matrix, fz_colorspace *,
-                           const float *, float, fz_color_params) { note(own); };
-    device.stroke_text = [](fz_context *, fz_device *own, const fz_text *, const fz_stroke_state *, fz_matrix,
-                             fz_colorspace *, const float *, float, fz_color_params) { note(own); };
-    device.clip_text = [](fz_context *, fz_device *own, const fz_text *, fz_matrix, fz_rect) { note(own); };
-    device.clip_stroke_text = [](fz_context *, fz_device *own, const fz_text *, const fz_stroke_state *,
-                                  fz_matrix, fz_rect) { note(own); };
-    device.ignore_text = [](fz_context *, fz_device *own, const fz_text *, fz_matrix) { note(own); };
-    device.fill_shade = [](fz_context *, fz_device *own, fz_shade *, fz_matrix, float, fz_color_params) {
-        note(own);
-    };
-    device.fill_image = [](fz_context *, fz_device *own, fz_image *, fz_matrix, float, fz_color_params) {
-        note(own);
-    };
-    device.fill_image_mask = [](fz_context *, fz_device *own, fz_image *, fz_matrix, fz_colorspace *,
-                                 const float *, float, fz_color_params) { note(own); };
-    device.clip_image_mask = [](fz_context *, fz_device *own, fz_image *, fz_matrix, fz_rect) { note(own); };
-    device.begin_mask = [](fz_context *, fz_device *own, fz_rect, int, fz_colorspace *, const float *,
-                            fz_color_params) { note(own); };
-    device.begin_group = [](fz_context *, fz_device *own, fz_rect, fz_colorspace *, int, int, int blend,
+    device.fill_text = note;
+    device.stroke_text = note;
+    device.clip_text = note;
+    device.clip_stroke_text = note;
+    device.ignore_text = note;
+    device.fill_shade = note;
+    device.fill_image = note;
+    device.fill_image_mask = note;
+    device.clip_image_mask = note;
+    device.begin_mask = note;
+    device.begin_group = [](fz_context *c, fz_device *own, fz_rect, fz_colorspace *, int, int, int blend,
                              float) {
         if (blend != FZ_BLEND_NORMAL)
-            note(own);
+            note(c, own);
     };
     return &device;
 }

@@ -1,11 +1,12 @@
 #include "engine/fitz/two_shapes.h"
 
+#include "engine/fitz/errors.h"
+
 #include <ft2build.h>
 #include FT_FREETYPE_H
 
 #include <algorithm>
-#include <cstring>
-#include <vector>
+#include <string>
 
 namespace {
 
@@ -36,16 +37,11 @@ bool hasTwo(FT_Face face, FT_ULong letter, bool is_named)
 
 bool hasTwo(FT_Face face, bool is_named)
 {
-    const int numbers[] = { L'零', L'〇', L'一', L'二', L'三', L'四', L'五', L'六', L'七', L'八', L'九',
-        L'十', L'百', L'千', L'万', L'亿', L'壹', L'贰', L'叁', L'肆', L'伍', L'陆', L'柒', L'捌', L'玖',
-        L'拾', L'佰', L'仟', L'不' };
-    for (int letter = '!'; letter <= '~'; ++letter) // but for those that have two in honest fonts
-        if (!strchr("-'`", letter) && hasTwo(face, FT_ULong(letter), is_named))
-            return true;
-    for (const int number : numbers)
-        if (hasTwo(face, FT_ULong(number), is_named))
-            return true;
-    return false;
+    std::u32string letters = U"零〇一二三四五六七八九十百千万亿壹贰叁肆伍陆柒捌玖拾佰仟不";
+    for (char32_t letter = '!'; letter <= '~'; ++letter)
+        letters += letter == '-' || letter == '\'' || letter == '`' ? '!' : letter; // honest fonts have two
+    return std::any_of(letters.begin(), letters.end(),
+        [=](char32_t letter) { return hasTwo(face, letter, is_named); });
 }
 
 // Whether programs that go by the code's name find another one than those that go by the code.
@@ -73,20 +69,17 @@ bool hasTwo(FT_Face face, FT_ULong code, const char *name)
 bool changesByChance(FT_Face face)
 {
     const int times = std::clamp(4000 / std::max(int(face->num_glyphs), 1), 2, 400); // it may change rarely
-    std::vector<FT_Vector> before;
+    std::string before; // its points
     for (FT_UInt glyph = 0; glyph < FT_UInt(face->num_glyphs); ++glyph)
         for (int i = 0; i < times; ++i) {
             if (FT_Load_Glyph(face, glyph, FT_LOAD_NO_SCALE) != 0)
                 continue;
             const FT_Outline &outline = face->glyph->outline;
-            const auto isSame = [](const FT_Vector &a, const FT_Vector &b) {
-                return a.x == b.x && a.y == b.y;
-            };
-            if (i
-                && !std::equal(
-                    before.begin(), before.end(), outline.points, outline.points + outline.n_points, isSame))
+            const std::string now(reinterpret_cast<const char *>(outline.points),
+                size_t(outline.n_points) * sizeof *outline.points);
+            if (i && now != before)
                 return true;
-            before.assign(outline.points, outline.points + outline.n_points);
+            before = now;
         }
     return false;
 }
@@ -95,19 +88,16 @@ bool changesByChance(FT_Face face)
 
 bool kw_has_two_shapes(fz_context *ctx, fz_buffer *file, kw_letters_found found_by, const char *const *names)
 {
-    fz_font *font = nullptr;
     bool found = false;
-    fz_var(font);
     fz_var(found);
-    fz_try(ctx)
-    {
-        font = fz_new_font_from_buffer(ctx, nullptr, file, 0, 0);
+    const auto look = [=](fz_font *font) {
         const auto face = static_cast<FT_Face>(fz_font_ft_face(ctx, font));
-        found = found_by == BY_CHANCE ? changesByChance(face) : hasTwo(face, found_by == BY_NAME);
+        bool two = found_by == BY_CHANCE ? changesByChance(face) : hasTwo(face, found_by == BY_NAME);
         for (FT_ULong code = 0; names && code < 256; ++code)
-            found = found || (names[code] && hasTwo(face, code, names[code]));
-    }
-    fz_always(ctx) fz_drop_font(ctx, font);
+            two = two || (names[code] && hasTwo(face, code, names[code]));
+        return two;
+    };
+    fz_try(ctx) found = kw_with(ctx, fz_new_font_from_buffer(ctx, nullptr, file, 0, 0), fz_drop_font, look);
     fz_catch(ctx) fz_warn(ctx, "cannot look into a font: %s", fz_caught_message(ctx));
     return found;
 }

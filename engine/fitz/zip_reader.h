@@ -60,9 +60,32 @@ const ofd_zip_entry *ofd_find_archive_entry_folded(fz_archive *archive, const ch
 bool ofd_has_folded_archive_entry(fz_archive *archive, const char *name); // one or several
 // Whether the former has ever found several, so that other programs may read another part.
 bool ofd_archive_is_undecided(fz_archive *archive);
-// For a walk over all parts, from 0. Null past the end, and for a part that an earlier one of the same name
-// hides.
+// From 0. Null past the end, and for a part that an earlier one of the same name hides.
 const ofd_zip_entry *ofd_archive_entry_at(fz_archive *archive, int place);
+int ofd_count_zip_entries(fz_archive *archive);
+// All others, for a loop: `for (const ofd_zip_entry *entry : kw_zip_entries(archive))`. Null has none.
+struct kw_zip_entries {
+    struct iterator {
+        fz_archive *archive;
+        int place, count;
+        const ofd_zip_entry *operator*() const { return ofd_archive_entry_at(archive, place); }
+        bool operator!=(const iterator &other) const { return place != other.place; }
+        iterator &operator++()
+        {
+            while (++place < count && !**this) { }
+            return *this;
+        }
+    };
+    explicit kw_zip_entries(fz_archive *of)
+        : archive(of)
+        , count(ofd_count_zip_entries(of))
+    {
+    }
+    iterator begin() const { return ++iterator{ archive, -1, count }; }
+    iterator end() const { return { archive, count, count }; }
+    fz_archive *archive;
+    int count;
+};
 // In UTF-8, of two readings the one that the document uses.
 const char *ofd_zip_entry_name(const ofd_zip_entry *entry);
 // Where the entry's bytes lie in the file, their method (0 stored, 8 deflated) and their number.

@@ -115,5 +115,7 @@ void kw_pdf_append_changes(
 // done, when none ends there. It may raise.
 int64_t kw_pdf_change_since(
     fz_context *ctx, pdf_document *pdf, int64_t end, int *length, std::vector<int> *same);
+// Whether the revision that ends there had an object of this number. It may raise.
+bool kw_pdf_had_object(fz_context *ctx, const pdf_document *pdf, int64_t end, int number);
 
 #endif

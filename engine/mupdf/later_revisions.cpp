@@ -33,6 +33,13 @@ int sectionAt(fz_context *ctx, const pdf_document *pdf, int64_t place)
     return section;
 }
 
+// The same for the revision that ends there.
+int sectionBefore(fz_context *ctx, const pdf_document *pdf, int64_t end, int64_t *place)
+{
+    *place = tableBefore(ctx, pdf, end);
+    return *place > 0 ? sectionAt(ctx, pdf, *place) : pdf->num_xref_sections;
+}
+
 void addNumbers(const pdf_xref &section, std::set<int> *numbers)
 {
     for (const pdf_xref_subsec *part = section.subsec; part; part = part->next)
@@ -97,8 +104,8 @@ void countUntil(fz_context *ctx, pdf_document *pdf, int section, int length, std
 int64_t kw_pdf_change_since(
     fz_context *ctx, pdf_document *pdf, int64_t end, int *length, std::vector<int> *same)
 {
-    const int64_t place = tableBefore(ctx, pdf, end);
-    const int section = place > 0 ? sectionAt(ctx, pdf, place) : pdf->num_xref_sections;
+    int64_t place = 0;
+    const int section = sectionBefore(ctx, pdf, end, &place);
     if (section == pdf->num_xref_sections)
         return 0;
     *length = 0;
@@ -106,4 +113,17 @@ int64_t kw_pdf_change_since(
         *length = std::max(*length, pdf->xref_sections[i].num_objects);
     countUntil(ctx, pdf, section, *length, same);
     return place;
+}
+
+bool kw_pdf_had_object(fz_context *ctx, const pdf_document *pdf, int64_t end, int number)
+{
+    int64_t place = 0;
+    for (int i = sectionBefore(ctx, pdf, end, &place); i < pdf->num_xref_sections; ++i)
+        for (const pdf_xref_subsec *part = pdf->xref_sections[i].subsec; part; part = part->next) {
+            const int at = number - part->start;
+            const char type = at >= 0 && at < part->len ? part->table[at].type : 0;
+            if (type)
+                return type != 'f';
+        }
+    return false;
 }

@@ -17,6 +17,7 @@
 
 #include <algorithm>
 #include <array>
+#include <climits>
 
 KW_REDIRECT(fz_load_page);
 KW_REDIRECT(pdf_lookup_page_obj);
@@ -186,6 +187,20 @@ bool inheritAlike(fz_context *ctx, pdf_obj *node, Inherited all, bool proper)
     return alike;
 }
 
+// At the end, which MuPDF looks for through all pages. False where that isn't in the root of their tree.
+bool append(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
+{
+    pdf_obj *const root = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/Pages"),
+                   *const kids = pdf_dict_get(ctx, root, PDF_NAME(Kids)),
+                   *const last = pdf_array_get(ctx, kids, pdf_array_len(ctx, kids) - 1);
+    if (!last || isNode(ctx, last))
+        return false;
+    pdf_array_push(ctx, kids, page);
+    pdf_dict_put(ctx, page, PDF_NAME(Parent), root);
+    pdf_dict_put_int(ctx, root, PDF_NAME(Count), pdf_count_pages(ctx, pdf) + 1);
+    return true;
+}
+
 } // namespace
 
 bool kw_pdf_has_proper_pages(fz_context *ctx, pdf_document *pdf)
@@ -250,9 +265,12 @@ void __wrap_pdf_load_page_tree(fz_context *ctx, pdf_document *pdf)
 
 void __wrap_pdf_insert_page(fz_context *ctx, pdf_document *pdf, int at, pdf_obj *page)
 {
+    const int count = pdf_count_pages(ctx, pdf);
     forgetPages(ctx, pdf);
-    mendWayUp(ctx, pdf, std::max(0, std::min(at, pdf_count_pages(ctx, pdf) - 1)));
-    __real_pdf_insert_page(ctx, pdf, at, page);
+    if ((at >= 0 && at != count && at != INT_MAX) || !append(ctx, pdf, page)) {
+        mendWayUp(ctx, pdf, std::max(0, std::min(at, count - 1)));
+        __real_pdf_insert_page(ctx, pdf, at, page);
+    }
     refuseToInherit(ctx, page);
 }
 

@@ -4,6 +4,7 @@
 #include "engine/mupdf/cpp_errors.h"
 #include "engine/mupdf/form_resources.h"
 #include "engine/mupdf/lost_content.h"
+#include "engine/mupdf/marked_places.h"
 #include "engine/mupdf/odd_operators.h"
 #include "engine/mupdf/redirect.h"
 #include "engine/mupdf/unpack_at_once.h"
@@ -399,7 +400,9 @@ void __wrap_pdf_eval_function(
 pdf_obj *__wrap_pdf_dict_get(fz_context *ctx, pdf_obj *dict, pdf_obj *key)
 {
     kw_spend(ctx);
-    return __real_pdf_dict_get(ctx, dict, key);
+    pdf_obj *const value = __real_pdf_dict_get(ctx, dict, key);
+    kw_pdf_marked_places = key == PDF_NAME(QuadPoints) ? value : nullptr;
+    return value;
 }
 
 pdf_obj *__wrap_pdf_dict_get_inheritable(fz_context *ctx, pdf_obj *dict, pdf_obj *key)

@@ -5,7 +5,8 @@
 // "[(a) 0 Tc (b)] TJ" (operator-in-TJ-array.pdf of pdf.js 2.14), and words behind the name of a font,
 // "/FontName /Arial MS" (issue11549_reduced.pdf). MuPDF gives up that line, or the whole object, and with it
 // the text. Here the word is left out, so the text shows, and stands in the file that is written anew before
-// a seal. Can go once MuPDF does so, and reads whole numbers of 64 bits.
+// a seal. So is a stream that stands among the values of a page (Fpdf_FileAnnotations.pdf of gofpdf 2.17).
+// Can go once MuPDF does so, and reads whole numbers of 64 bits.
 //
 // Browsers write gradients as little programs (7.10.5). Where one says "true" or "false" MuPDF takes it for a
 // value of a document, knows none in programs, and paints black. And it ends a drawing at the word
@@ -135,6 +136,7 @@ struct ObjectWords {
     Place open[deepest]; // lists and dictionaries
     int depth;
     bool packed; // with others, without a word for its end
+    bool within; // a stream that stands among the values
 
     bool isStray(pdf_token token);
 };
@@ -166,6 +168,10 @@ Place nextPlace(Place place, pdf_token token)
 bool ObjectWords::isStray(pdf_token token)
 {
     const bool known = depth <= deepest, inside = known && depth;
+    if (within || (inside && token == PDF_TOK_STREAM)) {
+        within = token != PDF_TOK_ENDSTREAM && token != PDF_TOK_EOF;
+        return token != PDF_TOK_EOF;
+    }
     Place *const place = inside ? &open[depth - 1] : nullptr;
     if (inside && *place == BehindName && mayBelongToName(token))
         return true;

@@ -172,6 +172,9 @@ struct ofd_document {
 
     std::vector<ofd_entry *> entries; // the cached parts in order of arrival
     std::unordered_map<std::string, ofd_entry *> entry_index;
+    // Their names in small letters, and the number that ofd_free_part put behind one last: so it doesn't begin
+    // again for each of 100,000 parts.
+    std::unordered_map<std::string, int> names_taken;
     // What deleted pages used, until the next saving: IDs of resources and templates, and resource files.
     std::unordered_set<std::string> deleted_uses, deleted_resources;
     bool pages_gone, revisions_gone; // since it was opened

@@ -27,10 +27,13 @@ fz_rect kw_pdf_annot_area(const ofd_annot *annot);             // points of the 
 fz_rect kw_pdf_annot_area_with_lines(fz_context *ctx, const ofd_annot *annot);
 fz_rect kw_pdf_annot_place(fz_context *ctx, const ofd_annot *annot); // of its picture in the document
 
-// Takes down all that is drawn, but for the place. True when that is new and can be drawn.
 // The place of an annotation among those that the page has in the file, or -1.
 int kw_pdf_place_of_annot(fz_context *ctx, pdf_page *page, pdf_annot *twin);
 
+// What other readers list: the text that stands in it, else the remark. The caller drops it.
+fz_buffer *kw_pdf_new_annot_contents(fz_context *ctx, const ofd_annot *annot);
+
+// Takes down all that is drawn, but for the place. True when that is new and can be drawn.
 bool kw_pdf_take_looks(fz_context *ctx, ofd_annot *annot);
 
 // The same for where a link leads. A page that it leads to may have another number since.
@@ -38,6 +41,9 @@ bool kw_pdf_take_target(fz_context *ctx, ofd_annot *annot);
 
 // The annotation as the sheet had it; null when it was not made here. The caller drops it.
 ofd_xml *kw_pdf_own_words(fz_context *ctx, pdf_obj *dict);
+
+// Whether it is seen, printed and may be changed, as the document says.
+void kw_pdf_take_annot_flags(fz_context *ctx, ofd_annot *annot);
 
 // Puts what the document has on the page onto the sheet.
 void kw_pdf_read_annots(fz_context *ctx, ofd_page *sheet, pdf_page *page);

@@ -133,18 +133,14 @@ ofd_annot *readForeign(fz_context *ctx, ofd_page *sheet, pdf_annot *source)
 {
     pdf_obj *dict = pdf_annot_obj(ctx, source);
     const kw_pdf_kind_of_annot type = pdf_annot_type(ctx, source);
-    const int flags = pdf_annot_flags(ctx, source);
     const char *kind = pdf_string_from_annot_type(ctx, type), *subtype = "None";
     for (const auto &row : kw_pdf_annot_kinds)
         if (row.type == type && ofd_annot_type_of_kind(row.kind, &kind, &subtype))
             break;
-    const auto onOff = [](bool on) { return on ? "true" : "false"; };
     const char *creator = pdf_dict_get_text_string(ctx, dict, PDF_NAME(T));
     ofd_xml *element = kw_xml_new_element(ctx, "ofd", "Annot",
-        kw_xml_new_attribute_list(ctx, 7, "ID", "0", "Type", kind, "Subtype", subtype, "Creator", creator,
-            "ReadOnly", onOff(flags & (PDF_ANNOT_IS_READ_ONLY | PDF_ANNOT_IS_LOCKED)), "Visible",
-            onOff(!(flags & (PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW))), "Print",
-            onOff(flags & PDF_ANNOT_IS_PRINT)));
+        kw_xml_new_attribute_list(
+            ctx, 4, "ID", "0", "Type", kind, "Subtype", subtype, "Creator", creator));
     char id[16], date[32];
     snprintf(id, sizeof id, "%d", pdf_to_num(ctx, dict));
     kw_xml_set_attribute(ctx, element, "ID", id);
@@ -172,6 +168,30 @@ bool isAlike(fz_rect a, fz_rect b)
         < 1;
 }
 
+// Blanks may be lost on the way.
+bool isSameText(const char *a, const char *b)
+{
+    const auto next = [](const char *at) {
+        while (*at && static_cast<unsigned char>(*at) <= ' ')
+            ++at;
+        return at;
+    };
+    for (a = next(a), b = next(b); *a && *a == *b; b = next(b + 1))
+        a = next(a + 1);
+    return *a == *b;
+}
+
+// Some programs change what it says, and leave the date.
+bool saysTheSame(fz_context *ctx, const ofd_annot *annot, pdf_obj *dict)
+{
+    fz_buffer *text = kw_pdf_new_annot_contents(ctx, annot);
+    const bool same = isSameText(
+        fz_string_from_buffer(ctx, text), pdf_dict_get_text_string(ctx, dict, PDF_NAME(Contents)));
+    fz_drop_buffer(ctx, text);
+    const char *creator = fz_xml_att(annot->element, "Creator");
+    return same && (!creator || isSameText(creator, pdf_dict_get_text_string(ctx, dict, PDF_NAME(T))));
+}
+
 // Null when there are no own words, or somebody has changed the annotation since.
 ofd_annot *readOwn(fz_context *ctx, ofd_page *sheet, pdf_page *page, pdf_obj *dict)
 {
@@ -192,8 +212,9 @@ ofd_annot *readOwn(fz_context *ctx, ofd_page *sheet, pdf_page *page, pdf_obj *di
             kw_drop_xml_tree(ctx, element);
         const fz_rect place = pdf_dict_get_rect(ctx, dict, PDF_NAME(Rect));
         if (annot
-            && !isAlike(
-                fz_transform_rect(kw_pdf_annot_place(ctx, annot), kw_pdf_to_document(ctx, page)), place)) {
+            && (!isAlike(
+                    fz_transform_rect(kw_pdf_annot_place(ctx, annot), kw_pdf_to_document(ctx, page)), place)
+                || !saysTheSame(ctx, annot, dict))) {
             ofd_delete_annot(ctx, annot);
             annot = nullptr;
         }
@@ -238,6 +259,20 @@ ofd_xml *kw_pdf_own_words(fz_context *ctx, pdf_obj *dict)
     return words;
 }
 
+void kw_pdf_take_annot_flags(fz_context *ctx, ofd_annot *annot)
+{
+    if (ofd_annot_is_mask(annot)) // hides what it does, whatever others say
+        return;
+    const int flags = pdf_annot_flags(ctx, annot->twin);
+    const auto take = [=](bool *record, const char *name, bool on) {
+        *record = on;
+        kw_xml_set_attribute(ctx, annot->element, name, on ? "true" : "false");
+    };
+    take(&annot->read_only, "ReadOnly", flags & (PDF_ANNOT_IS_READ_ONLY | PDF_ANNOT_IS_LOCKED));
+    take(&annot->visible, "Visible", !(flags & (PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW)));
+    take(&annot->print, "Print", flags & PDF_ANNOT_IS_PRINT);
+}
+
 void kw_pdf_read_annots(fz_context *ctx, ofd_page *sheet, pdf_page *page)
 {
     readLinks(ctx, sheet, page);
@@ -250,6 +285,8 @@ void kw_pdf_read_annots(fz_context *ctx, ofd_page *sheet, pdf_page *page)
         if (!annot)
             continue;
         annot->twin = pdf_keep_annot(ctx, source);
+        annot->stands = ofd_annot_drawn_area(annot);
+        kw_pdf_take_annot_flags(ctx, annot);
         kw_pdf_take_looks(ctx, annot);
     }
 }

@@ -15,6 +15,7 @@
 #include "engine/pdf/text_lines.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <ctime>
 #include <iterator>
@@ -124,6 +125,56 @@ void putMarkedPlaces(fz_context *ctx, pdf_obj *dict, kw_pdf_kind_of_annot type, 
     }
 }
 
+// ---- what stands in the document already ----
+
+// From where it stands there to where the user has put it, in the document's units.
+fz_matrix wayOf(const ofd_annot *annot, fz_matrix toDocument)
+{
+    if (!fz_is_valid_rect(annot->stands))
+        return fz_identity;
+    const fz_matrix all = fz_concat(ofd_page_to_device(annot->page, fz_identity), toDocument);
+    const fz_rect from = fz_transform_rect(annot->stands, all),
+                  to = fz_transform_rect(ofd_annot_drawn_area(annot), all);
+    const auto stretched = [](float before, float now) {
+        return before > 0 && std::fabs(now - before) > 0.01f ? now / before : 1;
+    };
+    const float sx = stretched(from.x1 - from.x0, to.x1 - to.x0),
+                sy = stretched(from.y1 - from.y0, to.y1 - to.y0), x = to.x0 - sx * from.x0,
+                y = to.y0 - sy * from.y0;
+    const bool stays = sx == 1 && sy == 1 && std::fabs(x) < 0.01f && std::fabs(y) < 0.01f;
+    return stays ? fz_identity : fz_make_matrix(sx, 0, 0, sy, x, y);
+}
+
+pdf_obj *newMoved(fz_context *ctx, pdf_document *pdf, pdf_obj *points, fz_matrix way)
+{
+    const int count = pdf_array_len(ctx, points);
+    pdf_obj *const moved = pdf_new_array(ctx, pdf, count);
+    for (int i = 0; i < count; ++i) {
+        pdf_obj *const one = pdf_array_get(ctx, points, i);
+        if (pdf_is_array(ctx, one)) { // a stroke among others
+            pdf_array_push_drop(ctx, moved, newMoved(ctx, pdf, one, way));
+            continue;
+        }
+        const float x = pdf_array_get_real(ctx, points, i & ~1), y = pdf_array_get_real(ctx, points, i | 1);
+        const fz_point point = fz_transform_point_xy(x, y, way);
+        pdf_array_push_real(ctx, moved, double(i & 1 ? point.y : point.x));
+    }
+    return moved;
+}
+
+void moveAlong(fz_context *ctx, pdf_document *pdf, pdf_obj *dict, fz_matrix way)
+{
+    if (fz_is_identity(way))
+        return;
+    for (const char *key : { "Rect", "QuadPoints", "L", "Vertices", "InkList", "Path", "CL" })
+        if (pdf_obj *const points = pdf_dict_gets(ctx, dict, key))
+            pdf_dict_puts_drop(ctx, dict, key, newMoved(ctx, pdf, points, way));
+    pdf_obj *const room = pdf_dict_gets(ctx, dict, "RD");
+    for (int i = 0; i < pdf_array_len(ctx, room); ++i)
+        pdf_array_put_drop(ctx, room, i,
+            pdf_new_real(ctx, pdf_array_get_real(ctx, room, i) * (i & 1 ? way.d : way.a)));
+}
+
 void putGeometry(
     fz_context *ctx, pdf_document *pdf, pdf_obj *dict, const ofd_annot *annot, fz_matrix toDocument)
 {
@@ -135,25 +186,29 @@ void putGeometry(
         pdf_dict_put(ctx, dict, PDF_NAME(L), first);
     else if ((type == PDF_ANNOT_POLYGON || type == PDF_ANNOT_POLY_LINE) && first)
         pdf_dict_put(ctx, dict, PDF_NAME(Vertices), first);
-    else if (type >= PDF_ANNOT_HIGHLIGHT && type <= PDF_ANNOT_STRIKE_OUT && first)
+    else if (type >= PDF_ANNOT_HIGHLIGHT && type <= PDF_ANNOT_STRIKE_OUT && first
+        && !pdf_dict_get(ctx, dict, PDF_NAME(QuadPoints))) // those of the text itself are better
         putMarkedPlaces(ctx, dict, type, strokes);
     else if ((type == PDF_ANNOT_SQUARE || type == PDF_ANNOT_CIRCLE || type == PDF_ANNOT_FREE_TEXT) && first)
         putFrame(ctx, dict, pdf_array_get(ctx, strokes, pdf_array_len(ctx, strokes) - 1));
     pdf_drop_obj(ctx, strokes);
 }
 
-int flagsOf(const ofd_annot *annot, int before)
+// The document has more to say of some things, such as locked or for paper alone: that stays while the sheet
+// says the same.
+int flagsOf(const ofd_annot *annot, int flags)
 {
     const int kind = ofd_annot_get_kind(annot);
-    int flags = before
-        & ~(PDF_ANNOT_IS_READ_ONLY | PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_PRINT | PDF_ANNOT_IS_NO_VIEW);
-    flags |= annot->read_only ? PDF_ANNOT_IS_READ_ONLY : 0;
-    if (kind == KWPW_ANNOT_PAPER_MASK)
-        flags |= PDF_ANNOT_IS_PRINT | PDF_ANNOT_IS_NO_VIEW;
-    else if (!annot->visible)
-        flags |= PDF_ANNOT_IS_HIDDEN;
-    else if (annot->print && kind != KWPW_ANNOT_SCREEN_MASK)
-        flags |= PDF_ANNOT_IS_PRINT;
+    const auto turn = [&flags](int bits, int chosen, bool on) {
+        if (((flags & bits) != 0) != on)
+            flags = on ? flags | chosen : flags & ~bits;
+    };
+    const bool onPaperAlone = kind == KWPW_ANNOT_PAPER_MASK;
+    turn(PDF_ANNOT_IS_READ_ONLY | PDF_ANNOT_IS_LOCKED, PDF_ANNOT_IS_READ_ONLY, annot->read_only);
+    turn(PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW,
+        onPaperAlone ? PDF_ANNOT_IS_NO_VIEW : PDF_ANNOT_IS_HIDDEN, onPaperAlone || !annot->visible);
+    turn(PDF_ANNOT_IS_PRINT, PDF_ANNOT_IS_PRINT,
+        onPaperAlone || (annot->print && kind != KWPW_ANNOT_SCREEN_MASK));
     return flags;
 }
 
@@ -216,28 +271,20 @@ void putStyle(fz_context *ctx, pdf_annot *twin, const ofd_annot *annot)
     putBorder(ctx, dict, line);
 }
 
-// What other readers list: the text that stands in it, else the remark. Answers whether that is new.
+// Answers whether they are new.
 bool putContents(fz_context *ctx, pdf_obj *dict, const ofd_annot *annot)
 {
-    fz_buffer *text = fz_new_buffer(ctx, 64);
-    for (ofd_xml *object = fz_xml_down(ofd_annot_appearance(annot)); object; object = fz_xml_next(object)) {
-        if (!fz_xml_is_tag(object, "TextObject"))
-            continue;
-        const char *line = kw_xml_get_text(fz_xml_find_down(object, "TextCode"));
-        fz_append_printf(ctx, text, "%s%s", text->len ? "\r" : "", line ? line : "");
-    }
-    const char *remark = kw_xml_get_text(fz_xml_find_down(annot->element, "Remark"));
-    if (!text->len && remark)
-        fz_append_string(ctx, text, remark);
+    fz_buffer *text = kw_pdf_new_annot_contents(ctx, annot);
     const bool changed = strcmp(pdf_dict_get_text_string(ctx, dict, PDF_NAME(Contents)),
                              fz_string_from_buffer(ctx, text))
         != 0;
-    if (changed)
+    if (changed) {
         for (pdf_obj *holder : { dict, pdf_dict_get(ctx, dict, PDF_NAME(Popup)) }) // they repeat it
             for (pdf_obj *key : { PDF_NAME(RC), PDF_NAME(Contents) })
                 if (pdf_dict_get(ctx, holder, key))
                     pdf_dict_del(ctx, holder, key);
-    pdf_dict_put_text_string(ctx, dict, PDF_NAME(Contents), fz_string_from_buffer(ctx, text));
+        pdf_dict_put_text_string(ctx, dict, PDF_NAME(Contents), fz_string_from_buffer(ctx, text));
+    }
     fz_drop_buffer(ctx, text);
     return changed;
 }
@@ -341,19 +388,25 @@ void writeLink(fz_context *ctx, pdf_page *page, ofd_annot *annot)
     putOwnWords(ctx, annot->link, annot);
 }
 
-// All but its looks. Answers whether its words are new.
+// All but its looks. Answers whether its words are new. What another program says of it changes only where
+// the user has changed it: the sheet knows less.
 bool describe(
     fz_context *ctx, pdf_page *page, pdf_annot *twin, const ofd_annot *annot, fz_rect area, time_t changed)
 {
     const fz_matrix matrix = kw_pdf_to_document(ctx, page);
     pdf_obj *dict = pdf_annot_obj(ctx, twin);
     const char *creator = fz_xml_att(annot->element, "Creator");
-    pdf_dict_put_rect(ctx, dict, PDF_NAME(Rect), fz_transform_rect(area, matrix));
-    if (creator)
+    moveAlong(ctx, page->doc, dict, wayOf(annot, matrix));
+    if (!fz_xml_att(annot->element, foreign_annot_mark)) {
+        pdf_dict_put_rect(ctx, dict, PDF_NAME(Rect), fz_transform_rect(area, matrix));
+        putGeometry(ctx, page->doc, dict, annot, matrix);
+    }
+    if (creator && strcmp(creator, pdf_dict_get_text_string(ctx, dict, PDF_NAME(T))))
         pdf_dict_put_text_string(ctx, dict, PDF_NAME(T), creator);
     pdf_dict_put_date(ctx, dict, PDF_NAME(M), changed);
-    pdf_dict_put_int(ctx, dict, PDF_NAME(F), flagsOf(annot, pdf_annot_flags(ctx, twin)));
-    putGeometry(ctx, page->doc, dict, annot, matrix);
+    const int before = pdf_annot_flags(ctx, twin), flags = flagsOf(annot, before);
+    if (flags != before)
+        pdf_dict_put_int(ctx, dict, PDF_NAME(F), flags);
     return putContents(ctx, dict, annot);
 }
 
@@ -471,5 +524,6 @@ void kw_pdf_write_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
         drawWords(ctx, annot->twin);
     pdf_set_annot_resynthesised(ctx, annot->twin); // it is drawn as it should be
     putOwnWords(ctx, dict, annot);
+    annot->stands = ofd_annot_drawn_area(annot);
     storeInPage(ctx, page, annot->twin, drawn || reworded);
 }

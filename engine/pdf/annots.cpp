@@ -104,6 +104,21 @@ bool kw_pdf_take_looks(fz_context *ctx, ofd_annot *annot)
     return changed;
 }
 
+fz_buffer *kw_pdf_new_annot_contents(fz_context *ctx, const ofd_annot *annot)
+{
+    fz_buffer *text = fz_new_buffer(ctx, 64);
+    for (ofd_xml *object = fz_xml_down(ofd_annot_appearance(annot)); object; object = fz_xml_next(object)) {
+        if (!fz_xml_is_tag(object, "TextObject"))
+            continue;
+        const char *line = kw_xml_get_text(fz_xml_find_down(object, "TextCode"));
+        fz_append_printf(ctx, text, "%s%s", text->len ? "\r" : "", line ? line : "");
+    }
+    const char *remark = kw_xml_get_text(fz_xml_find_down(annot->element, "Remark"));
+    if (!text->len && remark)
+        fz_append_string(ctx, text, remark);
+    return text;
+}
+
 int kw_pdf_place_of_annot(fz_context *ctx, pdf_page *page, pdf_annot *twin)
 {
     pdf_obj *all = pdf_dict_get(ctx, page->obj, PDF_NAME(Annots));
@@ -176,25 +191,40 @@ ofd_page *kw_pdf_new_annot_sheet(fz_context *ctx, pdf_page *page, kwpw_document 
     return sheet;
 }
 
-void kw_pdf_empty_annot(fz_context *ctx, pdf_page *page, pdf_obj *gone)
+// Answers whether there were any.
+static bool freeAnswers(fz_context *ctx, pdf_page *page, pdf_obj *gone)
 {
+    bool any = false;
     pdf_obj *all = pdf_dict_get(ctx, page->obj, PDF_NAME(Annots));
     for (int i = 0; i < pdf_array_len(ctx, all); ++i) {
         pdf_obj *answer = pdf_array_get(ctx, all, i), *to = pdf_dict_get(ctx, answer, PDF_NAME(IRT));
         if (!to || pdf_objcmp_resolve(ctx, to, gone))
             continue;
+        any = true;
         pdf_dict_del(ctx, answer, PDF_NAME(IRT));
         pdf_dict_dels(ctx, answer, "RT"); // in which way it answers
-        // Most answers are seen in the thread alone: now that it is gone, on the page.
+        // Most answers are seen in the thread alone: now that it is gone, on the page. "Accepted" and the like
+        // say nothing there.
         const int flags = pdf_dict_get_int(ctx, answer, PDF_NAME(F));
-        if (flags & PDF_ANNOT_IS_HIDDEN)
+        if (flags & PDF_ANNOT_IS_HIDDEN && !pdf_dict_gets(ctx, answer, "State"))
             pdf_dict_put_int(ctx, answer, PDF_NAME(F), flags & ~PDF_ANNOT_IS_HIDDEN);
     }
+    return any;
+}
+
+static void emptyAnnot(fz_context *ctx, pdf_obj *gone)
+{
     pdf_obj *popup = pdf_dict_get(ctx, gone, PDF_NAME(Popup));
     while (pdf_dict_len(ctx, popup) > 0)
         pdf_dict_del(ctx, popup, pdf_dict_get_key(ctx, popup, 0));
     while (pdf_dict_len(ctx, gone) > 0)
         pdf_dict_del(ctx, gone, pdf_dict_get_key(ctx, gone, 0));
+}
+
+void kw_pdf_empty_annot(fz_context *ctx, pdf_page *page, pdf_obj *gone)
+{
+    freeAnswers(ctx, page, gone);
+    emptyAnnot(ctx, gone);
 }
 
 void kw_pdf_remove_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
@@ -212,8 +242,12 @@ void kw_pdf_remove_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
         pdf_delete_annot(ctx, page, annot->twin);
     if (place >= 0 && pdf_array_len(ctx, all) == count) // MuPDF did not find it: see kw_pdf_write_annot
         pdf_array_delete(ctx, all, place);
+    const bool answered = freeAnswers(ctx, page, dict);
     if (forGood)
-        kw_pdf_empty_annot(ctx, page, dict);
+        emptyAnnot(ctx, dict);
+    for (ofd_annot *answer : annot->page->annots)
+        if (answered && answer->twin && answer != annot)
+            kw_pdf_take_annot_flags(ctx, answer);
 }
 
 void kw_pdf_run_shown_annots(

@@ -39,6 +39,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <map>
 
 namespace {
 
@@ -275,10 +276,39 @@ ofd_annot *textBoxOf(fz_context *ctx, pdf_page *page, pdf_annot *annot, ofd_xml 
     return nullptr;
 }
 
+// What comments say that were answered, with the answers; by the numbers of their objects.
+using Threads = std::map<int, std::string>;
+
+// Packages know no answers. Those that a page doesn't show are read below the comment alone: so they are here.
+void addAnswer(fz_context *ctx, pdf_annot *answer, Threads *threads)
+{
+    const int longest = 100;
+    pdf_obj *comment = nullptr, *next = pdf_dict_get(ctx, pdf_annot_obj(ctx, answer), PDF_NAME(IRT));
+    for (int i = 0; next && i < longest; ++i) {
+        comment = next;
+        next = pdf_dict_get(ctx, comment, PDF_NAME(IRT));
+    }
+    const char *words = pdf_annot_contents(ctx, answer),
+               *author = pdf_dict_get_text_string(ctx, pdf_annot_obj(ctx, answer), PDF_NAME(T)),
+               *first = pdf_dict_get_text_string(ctx, comment, PDF_NAME(Contents));
+    if (!comment || !*words)
+        return;
+    std::string &thread = (*threads)[pdf_to_num(ctx, comment)];
+    if (thread.empty())
+        thread = first;
+    thread.append(thread.empty() ? "" : "\n").append(author).append(*author ? "：" : "").append(words);
+}
+
+const char *remarkOf(fz_context *ctx, pdf_annot *annot, const Threads &threads)
+{
+    const auto thread = threads.find(pdf_to_num(ctx, pdf_annot_obj(ctx, annot)));
+    return thread == threads.end() ? pdf_annot_contents(ctx, annot) : thread->second.c_str();
+}
+
 // `own`: what the annotation says of itself in this system's words, or null. `text`: the text box, if it is
 // one.
-void runAnnot(fz_context *ctx, const Making &making, pdf_annot *annot, ofd_xml *own, ofd_annot *text,
-    fz_device *page, fz_matrix ctm)
+void runAnnot(fz_context *ctx, const Making &making, pdf_annot *annot, const char *remark, ofd_xml *own,
+    ofd_annot *text, fz_device *page, fz_matrix ctm)
 {
     const auto parameter = [own](const char *name) {
         return kw_xml_get_text(
@@ -299,16 +329,17 @@ void runAnnot(fz_context *ctx, const Making &making, pdf_annot *annot, ofd_xml *
     writeAnnot(ctx, making,
         { seal ? int(KWPW_ANNOT_PRE_SEAL) : kindOf(ctx, annot), box,
             pdf_annot_has_author(ctx, annot) ? pdf_annot_author(ctx, annot) : nullptr,
-            pdf_annot_contents(ctx, annot), pdf_annot_modification_date(ctx, annot),
+            remark, pdf_annot_modification_date(ctx, annot),
             (pdf_annot_flags(ctx, annot) & PDF_ANNOT_IS_PRINT) != 0, false, seal, parameter("name") },
         run);
 }
 
-void runAnnot(fz_context *ctx, const Making &making, pdf_page *page, pdf_annot *annot, TextBoxes *boxes,
-    fz_device *device, fz_matrix ctm)
+void runAnnot(fz_context *ctx, const Making &making, pdf_page *page, pdf_annot *annot, const char *remark,
+    TextBoxes *boxes, fz_device *device, fz_matrix ctm)
 {
     ofd_xml *own = kw_pdf_own_words(ctx, pdf_annot_obj(ctx, annot));
-    fz_try(ctx) runAnnot(ctx, making, annot, own, textBoxOf(ctx, page, annot, own, boxes), device, ctm);
+    fz_try(ctx)
+        runAnnot(ctx, making, annot, remark, own, textBoxOf(ctx, page, annot, own, boxes), device, ctm);
     fz_always(ctx) kw_drop_xml_tree(ctx, own);
     fz_catch(ctx) fz_rethrow(ctx);
 }
@@ -347,22 +378,28 @@ void runAnnots(
     fz_context *ctx, const Making &making, pdf_page *page, fz_device *device, fz_matrix ctm, bool drawn)
 {
     const std::vector<fz_rect> *masks = kw_new_masks(ctx, &page->super);
+    Threads *const threads = new Threads;
     TextBoxes boxes = {};
     fz_try(ctx)
     {
+        for (pdf_annot *annot = pdf_first_annot(ctx, page); annot; annot = pdf_next_annot(ctx, annot))
+            if (pdf_annot_flags(ctx, annot) & PDF_ANNOT_IS_HIDDEN
+                && kw_is_beside_masks(*masks, pdf_bound_annot(ctx, annot)))
+                addAnswer(ctx, annot, threads);
         for (pdf_annot *annot = pdf_first_annot(ctx, page); annot; annot = pdf_next_annot(ctx, annot)) {
             const int type = pdf_annot_type(ctx, annot);
             if (type == PDF_ANNOT_LINK || type == PDF_ANNOT_POPUP || (drawn && type != PDF_ANNOT_TEXT)
                 || !kw_is_beside_masks(*masks, pdf_bound_annot(ctx, annot))
                 || (masks->empty() && isGroundOfFields(ctx, page, annot)))
                 continue;
-            runAnnot(ctx, making, page, annot, &boxes, device, ctm);
+            runAnnot(ctx, making, page, annot, remarkOf(ctx, annot, *threads), &boxes, device, ctm);
         }
     }
     fz_always(ctx)
     {
         if (boxes.sheet)
             fz_drop_page(ctx, &boxes.sheet->super);
+        delete threads;
         delete masks;
     }
     fz_catch(ctx) fz_rethrow(ctx);

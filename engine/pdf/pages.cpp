@@ -510,19 +510,19 @@ void importPage(fz_context *ctx, kw_pdf_field_copies *fields, int to, pdf_docume
     pdf_graft_mapped_page(ctx, map, to, source, from);
     makeRoom(pdf, to);
     copyLayers(ctx, pdf, map, source);
-    pdf_obj *page = pdf_lookup_page_obj(ctx, source, from),
-            *annots = pdf_dict_get(ctx, page, PDF_NAME(Annots));
+    pdf_obj *page = pdf_lookup_page_obj(ctx, source, from);
     if (pdf_obj *group = pdf_dict_get(ctx, page, PDF_NAME(Group))) // in which its colours are mixed
         pdf_dict_put_drop(ctx, pdf_lookup_page_obj(ctx, pdf, to), PDF_NAME(Group),
             pdf_graft_mapped_object(ctx, map, group));
-    if (!annots)
+    if (!pdf_dict_get(ctx, page, PDF_NAME(Annots)))
         return;
     // With marks on seals: only their pictures come along.
     fz_page *shown = kw_pdf_load_filled_page(ctx, &source->super, from);
     fz_try(ctx)
     {
-        copyAnnotations(ctx, pdf, map, pdf_lookup_page_obj(ctx, pdf, to), annots,
-            pdf_page_from_fz_page(ctx, shown), fields);
+        // The list as the file has it: what it was before, MuPDF has taken for looks that it makes up.
+        copyAnnotations(ctx, pdf, map, pdf_lookup_page_obj(ctx, pdf, to),
+            pdf_dict_get(ctx, page, PDF_NAME(Annots)), pdf_page_from_fz_page(ctx, shown), fields);
     }
     fz_always(ctx) fz_drop_page(ctx, shown);
     fz_catch(ctx) fz_rethrow(ctx);
@@ -626,10 +626,8 @@ bool kw_pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at)
         pdf_delete_page(ctx, pdf, at);
         const bool readable = pdf_is_dict(ctx, page);
         gone = !readable || !isListed(ctx, pdf, page);
-        if (readable && gone && kw_pdf_delete_for_good(ctx, pdf)) {
+        if (readable && gone && kw_pdf_delete_page_for_good(ctx, pdf, page))
             emptyPage(ctx, pdf, page);
-            kw_pdf_set_pages_gone(pdf);
-        }
         kw_pdf_label_deleted(ctx, pdf, at);
     }
     fz_always(ctx) pdf_drop_obj(ctx, page);

@@ -47,6 +47,7 @@ void copyOriginal(fz_context *ctx, pdf_document *pdf, fz_output *out)
 struct SignedParts {
     int count;    // of signatures
     int64_t last; // where the last of them ends
+    bool forget;  // what they cover
 };
 
 void findSigned(fz_context *ctx, pdf_obj *field, void *found, pdf_obj **type)
@@ -59,11 +60,13 @@ void findSigned(fz_context *ctx, pdf_obj *field, void *found, pdf_obj **type)
     ++parts->count;
     parts->last = std::max(parts->last,
         pdf_to_int64(ctx, pdf_array_get(ctx, range, 2)) + pdf_to_int64(ctx, pdf_array_get(ctx, range, 3)));
+    if (parts->forget)
+        pdf_dict_del(ctx, value, PDF_NAME(ByteRange));
 }
 
-SignedParts findSigned(fz_context *ctx, pdf_document *pdf)
+SignedParts findSigned(fz_context *ctx, pdf_document *pdf, bool forget = false)
 {
-    SignedParts found = {};
+    SignedParts found = { 0, 0, forget };
     pdf_obj *names[2] = { PDF_NAME(FT), nullptr }, *type[2] = { nullptr, nullptr };
     pdf_obj *fields = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/Fields");
     pdf_walk_tree(ctx, fields, PDF_NAME(Kids), findSigned, nullptr, &found, names, type);
@@ -71,10 +74,11 @@ SignedParts findSigned(fz_context *ctx, pdf_document *pdf)
 }
 
 // Where the last signature ends, also when the form no longer lists it; 0 without one.
-int64_t lastSignedEnd(fz_context *ctx, pdf_document *pdf)
+int64_t lastSignedEnd(fz_context *ctx, pdf_document *pdf, bool forget = false)
 {
-    SignedParts found = findSigned(ctx, pdf);
-    const int count = found.last > 0 && found.last < pdf->file_size ? pdf_count_pages(ctx, pdf) : 0;
+    SignedParts found = findSigned(ctx, pdf, forget);
+    const bool more = forget || (found.last > 0 && found.last < pdf->file_size);
+    const int count = more ? pdf_count_pages(ctx, pdf) : 0;
     for (int page = 0; page < count; ++page) {
         pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, page), PDF_NAME(Annots));
         for (int i = 0; i < pdf_array_len(ctx, annots); ++i) {
@@ -229,7 +233,7 @@ void writeDocument(fz_context *ctx, pdf_document *pdf, fz_output *out)
     }
     if (pdf->file && kw_pdf_can_append(ctx, pdf))
         return append(ctx, pdf, out);
-    if (pdf->file && kw_pdf_is_signed(ctx, pdf))
+    if (pdf->file && !kw_pdf_has_pages_gone(pdf) && kw_pdf_is_signed(ctx, pdf))
         ofd_throw(ctx, OFD_ERROR_DAMAGED, "文件已损坏，保存会使其签章失效");
     writeAnew(ctx, pdf, out, false, ~0, true); // the document goes on being used
 }
@@ -334,6 +338,19 @@ bool kw_pdf_delete_for_good(fz_context *ctx, pdf_document *pdf)
     if (kw_pdf_is_signed(ctx, pdf))
         return false;
     kw_pdf_set_redacted(pdf);
+    return true;
+}
+
+bool kw_pdf_delete_page_for_good(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
+{
+    if (pdf->file && kw_pdf_is_signed(ctx, pdf)) {
+        if (!kw_pdf_can_append(ctx, pdf)
+            || !kw_pdf_had_object(ctx, pdf, lastSignedEnd(ctx, pdf), pdf_to_num(ctx, page)))
+            return false;
+        lastSignedEnd(ctx, pdf, true); // the next signature would be taken for one within these ranges
+    }
+    kw_pdf_set_redacted(pdf);
+    kw_pdf_set_pages_gone(pdf);
     return true;
 }
 

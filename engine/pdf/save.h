@@ -10,6 +10,8 @@ bool kw_pdf_is_signed(fz_context *ctx, pdf_document *pdf);
 // For what is taken out of the document and must not stay in its file. False: signatures need the old bytes
 // up to the end of the last one, and only what came behind that goes.
 bool kw_pdf_delete_for_good(fz_context *ctx, pdf_document *pdf);
+// The same for a page. Signatures of a state that had it are broken, and need no old bytes any more.
+bool kw_pdf_delete_page_for_good(fz_context *ctx, pdf_document *pdf, pdf_obj *page);
 
 // Over the file or into a new one. Changes stand behind the old bytes, which is quick and leaves what was
 // signed readable. After something was deleted for good, or words of the file were replaced (replaced.h),

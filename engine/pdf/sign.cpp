@@ -152,33 +152,33 @@ void drawAnew(fz_context *ctx, pdf_document *original, pdf_document *pdf, signin
     }
 }
 
-// Writes the copy anew, object by object, with plain pages that look as the `original`.
-void renew(fz_context *ctx, pdf_document *original, pdf_document **copy, signing *job)
+// The same document, written anew object by object, with plain pages that look as the `original`.
+pdf_document *renew(fz_context *ctx, pdf_document *original, pdf_document *copy, signing *job)
 {
     job->refusal = "文档中有不符合 PDF 标准的内容，签章后在其他程序中可能与现在显示的不同。"
                    "请用“处理”选项卡里的“PDF转OFD”转换，再在 OFD 文件上签章";
-    *copy = kw_with(ctx, std::exchange(*copy, nullptr), pdf_drop_document, [=](pdf_document *written) {
-        drawAnew(ctx, original, written, job);
-        return openWritten(ctx, kw_pdf_write_anew_to_stream(ctx, written), job);
+    drawAnew(ctx, original, copy, job);
+    pdf_document *const written = openWritten(ctx, kw_pdf_write_anew_to_stream(ctx, copy), job);
+    return kw_with(ctx, written, pdf_drop_document, [=](pdf_document *pdf) {
+        fz_empty_store(ctx); // it finds a font without a number by its entries, in whatever document
+        const bool sound = isSound(ctx, pdf, true);
+        for (const kw_pdf_odd &one : job->drawn)
+            if (job->odd.empty() && !kw_pdf_looks_the_same(ctx, original, pdf, one.page)
+                && !kw_pdf_looks_the_same(ctx, original, pdf, one.page, true))
+                job->odd.push_back(one);
+        name(job);
+        if (!job->odd.empty() || !sound)
+            refuse(ctx, job, job->refusal);
+        job->refusal = nullptr;
+        kw_pdf_state_samples(ctx, pdf);
+        return pdf_keep_document(ctx, pdf);
     });
-    fz_empty_store(ctx); // it finds a font without a number by its entries, in whatever document
-    const bool sound = isSound(ctx, *copy, true);
-    for (const kw_pdf_odd &one : job->drawn)
-        if (job->odd.empty() && !kw_pdf_looks_the_same(ctx, original, *copy, one.page)
-            && !kw_pdf_looks_the_same(ctx, original, *copy, one.page, true))
-            job->odd.push_back(one);
-    name(job);
-    if (!job->odd.empty() || !sound)
-        refuse(ctx, job, job->refusal);
-    job->refusal = nullptr;
 }
 
 pdf_document *openCopy(fz_context *ctx, pdf_document *pdf, signing *job)
 {
-    pdf_document *copy = openWritten(ctx, kw_pdf_write_to_stream(ctx, pdf), job);
-    fz_var(copy);
-    fz_try(ctx)
-    {
+    pdf_document *const written = openWritten(ctx, kw_pdf_write_to_stream(ctx, pdf), job);
+    return kw_with(ctx, written, pdf_drop_document, [=](pdf_document *copy) {
         const bool isFirst = !kw_pdf_is_signed(ctx, copy), sound = isSound(ctx, copy, isFirst);
         if (!sound && !isFirst)
             refuse(ctx, job, "文件已损坏，修复后才能签章，而修复会使已有的签章失效");
@@ -187,16 +187,11 @@ pdf_document *openCopy(fz_context *ctx, pdf_document *pdf, signing *job)
             findOdd(ctx, copy, &job->odd);
         }
         if (!sound || !job->odd.empty())
-            renew(ctx, pdf, &copy, job);
+            return renew(ctx, pdf, copy, job);
         if (isFirst)
             kw_pdf_state_samples(ctx, copy);
-    }
-    fz_catch(ctx)
-    {
-        pdf_drop_document(ctx, copy);
-        fz_rethrow(ctx);
-    }
-    return copy;
+        return pdf_keep_document(ctx, copy);
+    });
 }
 
 void fillValue(fz_context *ctx, pdf_obj *value, const signing *job)
@@ -331,56 +326,23 @@ int refused(ofd_provider *provider, const std::string &reason)
     return OFD_ERROR_GENERIC;
 }
 
-// Its bytes, to be read and written where they stand.
-class MappedFile {
-public:
-    explicit MappedFile(const fz_stream *file)
-    {
-        struct stat info = {};
-        const int descriptor = kw_steady_descriptor(file);
-        if (fstat(descriptor, &info) != 0 || info.st_size == 0)
-            return;
-        void *start = mmap(nullptr, size_t(info.st_size), PROT_READ | PROT_WRITE, MAP_SHARED, descriptor, 0);
-        if (start != MAP_FAILED)
-            bytes = { static_cast<char *>(start), size_t(info.st_size) };
-    }
-    ~MappedFile()
-    {
-        if (!bytes.empty())
-            munmap(const_cast<char *>(bytes.data()), bytes.size());
-    }
-    MappedFile(const MappedFile &) = delete;
-    MappedFile &operator=(const MappedFile &) = delete;
-
-    der_bytes part(size_t begin, size_t end) const
-    {
-        return { reinterpret_cast<const unsigned char *>(bytes.data()) + begin, end - begin };
-    }
-    void put(size_t place, const std::string &text) const
-    {
-        text.copy(const_cast<char *>(bytes.data()) + place, text.size());
-    }
-
-    std::string_view bytes; // none when it cannot be read
-};
-
-// Puts the signature into its place.
-int signFile(const MappedFile &file, const signing &job, ofd_provider *provider,
+// Puts the signature into its place in the file's bytes.
+int signBytes(char *bytes, size_t size, const signing &job, ofd_provider *provider,
     const ofd_sign_request &request, bool sm2)
 {
+    const std::string_view file(bytes, size);
     size_t begin = 0, end = 0;
-    const size_t size = file.bytes.size(),
-                 place = findContents(file.bytes, job, &begin, &end) ? file.bytes.rfind(unknownRange, begin)
-                                                                     : file.bytes.npos;
-    if (place == file.bytes.npos)
+    const size_t place = findContents(file, job, &begin, &end) ? file.rfind(unknownRange, begin) : file.npos;
+    if (place == file.npos)
         return refused(provider, "签名失败！");
     std::string range = "0 " + std::to_string(begin) + " " + std::to_string(end) + " "
         + std::to_string(size - end);
     range.resize(unknownRange.size(), ' ');
-    file.put(place, range);
+    range.copy(bytes + place, range.size());
     const byte_source data = [&](const byte_sink &sink) {
-        sink(file.part(0, begin));
-        sink(file.part(end, size));
+        const auto first = reinterpret_cast<const unsigned char *>(bytes);
+        sink({ first, begin });
+        sink({ first + end, size - end });
         return true;
     };
 
@@ -391,10 +353,27 @@ int signFile(const MappedFile &file, const signing &job, ofd_provider *provider,
         return refused(provider, "签章数据过长，签名失败！");
     kw_pdf_value_info info;
     if (const int code = kw_pdf_value_verify(job.sub_filter, der_from(value), data, {}, &info))
-        return refused(provider, (std::string("签章组件返回的签名值无效：") + kw_verdict_text(code)).c_str());
+        return refused(provider, std::string("签章组件返回的签名值无效：") + kw_verdict_text(code));
     value.resize(job.contents.size, '\0');
-    file.put(begin + 1, kw_pdf_hexadecimal(der_from(value)));
+    const std::string digits = kw_pdf_hexadecimal(der_from(value));
+    digits.copy(bytes + begin + 1, digits.size());
     return 0;
+}
+
+int signFile(const fz_stream *file, const signing &job, ofd_provider *provider,
+    const ofd_sign_request &request, bool sm2)
+{
+    const int descriptor = kw_steady_descriptor(file);
+    struct stat info = {};
+    void *const bytes = fstat(descriptor, &info) || !info.st_size
+        ? MAP_FAILED
+        : mmap(nullptr, size_t(info.st_size), PROT_READ | PROT_WRITE, MAP_SHARED, descriptor, 0);
+    if (bytes == MAP_FAILED)
+        return refused(provider, "签名失败！");
+    const int code = signBytes(
+        static_cast<char *>(bytes), size_t(info.st_size), job, provider, request, sm2);
+    munmap(bytes, size_t(info.st_size));
+    return code;
 }
 
 } // namespace
@@ -419,19 +398,11 @@ ofd_sheets kw_pdf_sheets(fz_context *ctx, pdf_document *pdf)
 
 pdf_document *kw_pdf_open_stream(fz_context *ctx, fz_stream *stream, const char *password)
 {
-    pdf_document *pdf = nullptr;
-    fz_var(pdf);
-    fz_try(ctx)
-    {
-        pdf = kw_pdf_open_with_password(ctx, stream, password);
-        kw_pdf_mend_opened(ctx, pdf);
-    }
-    fz_catch(ctx)
-    {
-        pdf_drop_document(ctx, pdf);
-        fz_rethrow(ctx);
-    }
-    return pdf;
+    return kw_with(
+        ctx, kw_pdf_open_with_password(ctx, stream, password), pdf_drop_document, [=](pdf_document *pdf) {
+            kw_pdf_mend_opened(ctx, pdf);
+            return pdf_keep_document(ctx, pdf);
+        });
 }
 
 int kw_pdf_sign(fz_context *ctx, pdf_document *pdf, const std::string &password, ofd_provider *provider,
@@ -459,12 +430,11 @@ int kw_pdf_sign(fz_context *ctx, pdf_document *pdf, const std::string &password,
         subFilter.c_str(), program.c_str(), maker.version.c_str(), picture.data, picture.size,
         der_from(contents), password.c_str() };
 
-    fz_stream *file = nullptr;
-    fz_var(file);
-    fz_try(ctx) file = draft(ctx, pdf, &job);
-    fz_catch(ctx) fz_warn(ctx, "cannot prepare the signature: %s", fz_caught_message(ctx));
+    fz_stream *const none = nullptr, *const file = kw_find_out(ctx, "what to sign", none, [&] {
+        return draft(ctx, pdf, &job);
+    }).value;
     const int code = file
-        ? signFile(MappedFile(file), job, provider, request, sm2)
+        ? signFile(file, job, provider, request, sm2)
         : refused(provider, job.refusal ? std::string(job.refusal) + job.place : "签名失败！");
     if (code)
         fz_drop_stream(ctx, file);

@@ -24,28 +24,10 @@ namespace {
 // ---- what signatures let others do with the document (DocMDP, FieldMDP) ----
 
 struct sign_rights {
-    bool certifies = false;     // it says what may follow
-    bool closes = false;        // nothing may, not even a signature that shows
-    bool takes_comments = true; // else fields may be filled in, and signatures added
-
-    struct lock {
-        std::string action; // for these fields, or all others, or simply all
-        std::vector<std::string> fields;
-    };
-    std::vector<lock> locks;
-
-    bool locks_field(const std::string &name) const // by its whole name
-    {
-        const auto isBelow = [&](const std::string &group) { // or the group itself
-            return name.compare(0, group.size(), group) == 0
-                && (name.size() == group.size() || name[group.size()] == '.');
-        };
-        return std::any_of(locks.begin(), locks.end(), [&](const lock &one) {
-            const bool named = std::any_of(one.fields.begin(), one.fields.end(), isBelow);
-            return one.action == "All" || (one.action == "Include" && named)
-                || (one.action == "Exclude" && !named);
-        });
-    }
+    bool certifies = false;       // it says what may follow
+    bool closes = false;          // nothing may, not even a signature that shows
+    bool takes_comments = true;   // else fields may be filled in, and signatures added
+    std::vector<pdf_obj *> locks; // each for some fields, or all others, or simply all
 };
 using search = std::pair<int, sign_rights *>; // of that signature, or of all
 
@@ -60,10 +42,7 @@ void readPermission(fz_context *ctx, pdf_obj *stated, sign_rights *rights)
 
 void readLock(fz_context *ctx, pdf_obj *lock, sign_rights *rights)
 {
-    pdf_obj *fields = pdf_dict_get(ctx, lock, PDF_NAME(Fields));
-    rights->locks.push_back({ pdf_dict_get_name(ctx, lock, PDF_NAME(Action)), {} });
-    for (int i = 0; i < pdf_array_len(ctx, fields); ++i)
-        rights->locks.back().fields.emplace_back(pdf_array_get_text_string(ctx, fields, i));
+    rights->locks.push_back(lock);
     if (pdf_obj *stated = pdf_dict_get(ctx, lock, PDF_NAME(P)))
         readPermission(ctx, stated, rights);
 }
@@ -130,6 +109,7 @@ struct comparison {
     std::unordered_set<int> own_drawings; // of the field that is compared
     name_set new_names;                   // of resources
     sign_rights rights;
+    int changed_page; // from 1
     // Object numbers, on the page that is compared. What is drawn anew has changed in nothing else.
     std::vector<int> comments, changed, drawn_anew;
 };
@@ -435,10 +415,19 @@ bool drawsValues(fz_context *ctx, pdf_document *pdf) // whatever the fields look
 
 bool isLocked(fz_context *ctx, const comparison *all, pdf_obj *field)
 {
-    if (all->rights.locks.empty())
-        return false;
-    char *name = pdf_field_name(ctx, field);
-    const bool locked = all->rights.locks_field(name);
+    bool locked = false;
+    char *const name = all->rights.locks.empty() ? nullptr : pdf_field_name(ctx, field);
+    for (pdf_obj *lock : all->rights.locks) {
+        const std::string_view action = pdf_dict_get_name(ctx, lock, PDF_NAME(Action));
+        pdf_obj *const fields = pdf_dict_get(ctx, lock, PDF_NAME(Fields));
+        bool named = false; // itself, or a group above it
+        for (int i = 0; i < pdf_array_len(ctx, fields); ++i) {
+            const std::string_view one = pdf_array_get_text_string(ctx, fields, i);
+            named = named || (!one.compare(0, one.npos, name, strnlen(name, one.size()))
+                && (!name[one.size()] || name[one.size()] == '.'));
+        }
+        locked = locked || action == "All" || action == (named ? "Include" : "Exclude");
+    }
     fz_free(ctx, name);
     return locked;
 }
@@ -656,8 +645,10 @@ int comparePages(fz_context *ctx, comparison *all)
     for (int i = 0; i < count && !found; ++i)
         if (const int number = pdf_to_num(ctx, pdf_lookup_page_obj(ctx, all->now, i)))
             all->pages.insert(number);
-    for (int i = 0; i < count && !(found & PDF_PAGES_CHANGED); ++i)
+    for (int i = 0; i < count && !(found & PDF_PAGES_CHANGED); ++i) {
         found |= comparePage(ctx, all, i);
+        all->changed_page = found & PDF_PAGES_CHANGED ? i + 1 : 0;
+    }
     return found;
 }
 
@@ -708,7 +699,7 @@ bool openOld(fz_context *ctx, comparison *all, const char *password)
 } // namespace
 
 int kw_pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *password, int id, int64_t end,
-    const kw_pdf_value_judge &judge)
+    const kw_pdf_value_judge &judge, int *page)
 {
     const bool edited = pdf_has_unsaved_changes(ctx, pdf);
     if (end >= pdf->file_size && !edited)
@@ -728,7 +719,9 @@ int kw_pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *passwor
         if (!openOld(ctx, all, password))
             return int(PDF_PAGES_CHANGED);
         readRights(ctx, all->old, id, &all->rights);
-        return compareDocuments(ctx, all, id) | (all->rights.certifies ? PDF_CERTIFIED : 0);
+        const int found = compareDocuments(ctx, all, id);
+        *page = all->changed_page;
+        return found | (all->rights.certifies ? PDF_CERTIFIED : 0);
     });
 }
 

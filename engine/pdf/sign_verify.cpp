@@ -30,6 +30,7 @@ struct kw_pdf_checked_value {
     // as it was changed here meanwhile.
     bool compared = false, edited = false;
     kw_finding<int> changes = { 0, "签章过多" };
+    int changed_page = 0; // of them, from 1
     std::vector<int> later = {};
 };
 
@@ -86,14 +87,11 @@ std::string methodName(const kw_pdf_value_info &info)
 {
     const algorithm *method = algorithm_find(info.digest_method);
     const x509_ptr signer = x509_read(der_from(info.signer));
-    const EVP_PKEY *key = signer ? X509_get0_pubkey(signer.get()) : nullptr;
-    for (const char *own : { "ED25519", "ED448" })
-        if (key && EVP_PKEY_is_a(key, own))
-            return own;
-    return !method || !method->digest     ? "unknow"
-        : info.sm2                        ? method->digest + std::string("WithSM2")
-        : key && EVP_PKEY_is_a(key, "EC") ? method->digest + std::string("WithECDSA")
-                                          : method->digest + std::string("WithRSA");
+    const EVP_PKEY *const key = signer ? X509_get0_pubkey(signer.get()) : nullptr;
+    const std::string kind = key ? EVP_PKEY_get0_type_name(key) : "RSA";
+    return kind == "ED25519" || kind == "ED448" ? kind
+        : !method || !method->digest            ? "unknow"
+        : method->digest + std::string(info.sm2 ? "WithSM2" : kind == "EC" ? "WithECDSA" : "WithRSA");
 }
 
 // Whether the signer has signed these bytes. False when they cannot all be read.
@@ -157,7 +155,8 @@ void compareWithSigned(fz_context *ctx, pdf_document *pdf, const char *password,
         return known->second.value.end();
     };
     own->changes = kw_find_out(ctx, "what was changed since a signature", 0,
-        [&] { return kw_pdf_changed_since(ctx, pdf, password, id, own->value.end(), judge); });
+        [&] { return kw_pdf_changed_since(
+                ctx, pdf, password, id, own->value.end(), judge, &own->changed_page); });
     own->changes.untold = own->changes.untold ? own->changes.untold : untold;
     own->compared = true;
     std::sort(own->later.begin(), own->later.end());
@@ -241,7 +240,8 @@ void judgeChanges(fz_context *ctx, pdf_document *pdf, ofd_provider *provider, kw
     };
     signature->open_parts = signedEnd(checked) < pdf->file_size ? KWPW_OPEN_LATER_STATE : 0;
     if (changes & PDF_PAGES_CHANGED) {
-        add(PDF_PAGES_CHANGED, changes & PDF_ATTACHED ? int(FILES_EXCHANGED) : int(KWPW_PAGES_CHANGED));
+        found->push_back({ changes & PDF_ATTACHED ? int(FILES_EXCHANGED) : int(KWPW_PAGES_CHANGED), {},
+            own.changed_page ? kw_page_place(own.changed_page) : std::string() });
         return;
     }
     if (own.changes.untold)
@@ -301,19 +301,21 @@ void judgePages(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *check
 {
     kw_findings *found = &signature->findings;
     const std::vector<int> &later = checked->by_id[signature->id].later;
+    kw_pdf_drawn_page drawn;
     // Whoever signs later answers for his picture, but not for what it hides.
     for (ofd_signature *other : kw_pdf_listed_signatures(ctx, pdf)) {
         if (!std::binary_search(later.begin(), later.end(), other->id))
             continue;
         kw_finding<int> &hidden = checked->by_id[other->id].hidden_page;
         if (hidden.value < 0 || hidden.untold)
-            hidden = kw_pdf_hides_content(ctx, pdf, other);
+            hidden = kw_pdf_hides_content(ctx, pdf, other, &drawn);
         if (hidden.untold)
             found->push_back(kw_untold(hidden.untold, "之后的签章是否遮盖文档内容"));
         else if (hidden.value)
             found->push_back(
                 { SEAL_COVERS, "之后的签章图案遮盖了" + kw_page_place(hidden.value) + "的内容" });
     }
+    fz_drop_display_list(ctx, drawn.content);
     found->insert(found->end(), checked->readings.begin(), checked->readings.end());
 }
 

@@ -71,7 +71,7 @@ const char *kw_verdict_text(int code)
     return row ? row->sentence : "";
 }
 
-std::string kw_sentence(const kw_found &found)
+static std::string sentenceOf(const kw_found &found)
 {
     std::string sentence = judgedAs(found.code).sentence;
     const size_t place = sentence.find('%');
@@ -101,7 +101,7 @@ int kw_judge(kw_findings *findings, std::string *sentence)
         return 0;
     const kw_found &first = findings->front();
     const Side side = judgedAs(first.code).side;
-    *sentence = kw_sentence(first);
+    *sentence = sentenceOf(first);
     const auto signer = std::find_if(findings->begin(), findings->end(), [](const kw_found &found) {
         return found.code == SIGN_IN_DOUBT || found.code == SIGN_UNKNOWN_SIGNER;
     });
@@ -115,7 +115,7 @@ std::string kw_list_findings(const kw_findings &findings)
 {
     std::string list;
     for (const kw_found &found : findings) {
-        std::string words = found.rule.empty() ? kw_sentence(found) : found.rule;
+        std::string words = found.rule.empty() ? sentenceOf(found) : found.rule;
         for (const std::string good : { "签章有效，", "但" }) // there may be others beside it
             if (words.compare(0, good.size(), good) == 0)
                 words.erase(0, good.size());

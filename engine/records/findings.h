@@ -28,7 +28,6 @@ bool kw_is_wrong(int code);            // something speaks against the signature
 bool kw_is_known(int code);            // its check was made, whatever it has found
 int kw_verdict_answer(int code);       // what callers of the table hear
 const char *kw_verdict_text(int code); // what users read; "" for codes of other operations
-std::string kw_sentence(const kw_found &found);
 
 // Puts the heaviest first, and answers its code; 0 when nothing speaks against the signature. The sentence is
 // empty where there is nothing to add to that.

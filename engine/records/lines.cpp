@@ -140,8 +140,8 @@ static std::vector<ofd_text_line> partedCells(const kwpw_text *text, const Readi
 static std::vector<Line> joined(const kwpw_text *text, std::vector<ofd_text_line> row, const Reading &how)
 {
     // Of their height. Who edits the objects of a package needs each of its own, unless they stand in each
-    // other.
-    const float furthest = how.page ? 0.5f : how.room ? 0.3f : -0.1f;
+    // other; who reads it, the letters of a word that were drawn in another font, behind the line.
+    const float furthest = how.page ? 0.5f : how.room ? 0.3f : text->as_drawn ? -0.1f : 0.05f;
     const auto isWrittenBefore = [](const auto &a, const auto &b) { return a.first < b.first; };
     const auto goesOn = [&](const Line &line, const ofd_text_line &piece) {
         const fz_rect &a = line.box, &b = piece.box;

@@ -164,6 +164,8 @@ kwpw_result kwpw_append_ofd(kwpw_document *doc, const char *file, const char *pa
     });
     if (result == KWPW_OK)
         result = importFile(doc, file, pages, INT_MAX, 0);
+    if (result == KWPW_OK && doc->doc_version >= 0)
+        doc->doc_version = body->versions.back().index; // as copies of it shall show it, too
     if (result != KWPW_OK) {
         body->versions = before.versions;
         body->current_version = before.current_version;

@@ -12,9 +12,28 @@
 #include "base/KWText.h"
 #include "base/http/Http.h"
 
+// "=?UTF-8?B?5oql5YWz5Y2V?=", as letters have their subjects; a long one comes in pieces.
+static QByteArray withoutMailCode(const QString &header)
+{
+    static const QRegularExpression piece(
+        QStringLiteral("=\\?[\\w-]+\\?([BQ])\\?([^?]*)\\?=\\s*"), QRegularExpression::CaseInsensitiveOption);
+    QByteArray name;
+    for (auto pieces = piece.globalMatch(header); pieces.hasNext();) {
+        const QRegularExpressionMatch one = pieces.next();
+        const QByteArray code = one.captured(2).toLatin1();
+        name += one.captured(1).toUpper() == QLatin1String("B")
+            ? QByteArray::fromBase64(code)
+            : QByteArray::fromPercentEncoding(QByteArray(code).replace('_', ' '), '=');
+    }
+    return name;
+}
+
 // A name with letters beyond ASCII was not encoded, whatever follows a "%" in it.
 static std::string nameOf(const QString &header)
 {
+    const QByteArray decoded = withoutMailCode(header);
+    if (!decoded.isEmpty())
+        return safeFileName(textFromUtf8OrGbk(decoded)).toStdString();
     static const QRegularExpression letter(QStringLiteral("[^\\x00-\\x7f]")),
         stray(QStringLiteral("%(?![0-9A-Fa-f]{2})"));
     const bool isPlain = letter.match(header).hasMatch() || stray.match(header).hasMatch();

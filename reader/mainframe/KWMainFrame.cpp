@@ -194,10 +194,13 @@ void KWMainFrame::onCurrentTab(int)
     if (!frame)
         return;
     m_pages->setCurrentWidget(frame);
-    // Who had the keys may be gone, such as a field that was open in this tab.
+    // Who had the keys may be gone, such as a field that was open in this tab, or the tab that he has closed.
+    // Then he goes on with what he was typing here.
     const QWidget *keys = focusWidget();
-    if (!keys || !keys->isVisible() || (frame != m_home && !frame->isAncestorOf(keys)))
-        pagesOf(frame)->setFocus();
+    if (!keys || !keys->isVisible() || (frame != m_home && !frame->isAncestorOf(keys))) {
+        QWidget *left = frame->focusWidget();
+        (left && left->isVisible() && left->isEnabled() ? left : pagesOf(frame))->setFocus();
+    }
     frame->invoke(QStringLiteral("updateRibbons"), {});
     nameTabs();
     QMetaObject::invokeMethod(this, &KWMainFrame::offerReload, Qt::QueuedConnection);

@@ -193,7 +193,7 @@ TEST(Content, ReadsActionsAndWritesFilesOnlyWhenAsked)
     const QString folder = first.path();
     EXPECT_EQ(first.fileName(), "profile");
     EXPECT_EQ(around.permissions() & 0xfff, QFile::ReadUser | QFile::WriteUser | QFile::ExeUser);
-    EXPECT_FALSE(folder.startsWith(QDir::homePath()));
+    EXPECT_TRUE(folder.startsWith(QDir::tempPath()));
     sound.name = "a.mp3";
     EXPECT_EQ(actions->extractFile(sound), folder + "/a.mp3");
     EXPECT_EQ(actions->extractFile(sound), folder + "/a.mp3");

@@ -210,6 +210,25 @@ TEST(DocumentManager, BelievesTheContentMoreThanTheName)
     }
 }
 
+// Before anything is drawn: who drives the reader may never look at a page.
+TEST(DocumentManager, SaysWhatIsMissingHoweverTheFileCame)
+{
+    const QByteArray whole = ofdOf({ "one", "two" }), pdf = pdfOf({ "one", "two" });
+    const struct {
+        const char *name;
+        QByteArray content;
+    } files[] = { { "cut.pdf", pdf.left(pdf.lastIndexOf("endobj")) }, { "cut.ofd", whole.chopped(60) } };
+    for (const auto &file : files) {
+        IKWDocument *const documents[] = { docManager()->open(writeTestFile(file.name, file.content), nullptr),
+            docManager()->openByStream(file.name, file.content, nullptr) };
+        for (IKWDocument *document : documents) {
+            ASSERT_TRUE(document) << file.name;
+            EXPECT_NE(document->damage(), "") << file.name;
+            docManager()->close(document);
+        }
+    }
+}
+
 class PagedDocument : public testing::TestWithParam<const char *> {
 protected:
     QString file(const QStringList &pages)

@@ -176,6 +176,21 @@ TEST(Signatures, RecordsFollowTheirPages)
     EXPECT_EQ(pages(), "");
 }
 
+// A frame round the whole seal of a label would vouch for the label above it.
+TEST(Signatures, ASealLargerThanItsPageStandsOnThatPageAlone)
+{
+    for (const char *name : { "label.ofd", "label.pdf" }) {
+        const QStringList pages = { "one", "two" };
+        Signed file(name, QString(name).endsWith("pdf") ? pdfOf(pages) : ofdOf(pages));
+        file.record.heightMM = 400;
+        ASSERT_TRUE(file.signatures->addSignature(2, 100, 0, file.record, 0)) << file.log.toStdString();
+        file.signatures->loadAllSignV2(file.providers());
+        const QRect seal = file.signatures->recordAt(0).stampRect();
+        EXPECT_EQ(seal.top(), 0) << name;
+        EXPECT_EQ(seal.height(), file.document->pageSize(2).height()) << name;
+    }
+}
+
 TEST(Signatures, RefusalsLeaveTheDocumentAlone)
 {
     Signed file("refused.ofd", ofdOf({ "one" }));
@@ -318,6 +333,37 @@ TEST(Signatures, PdfStaysSignedThroughLaterSignatures)
     EXPECT_EQ(file.signatures->deleteLastSignature(file.record, true), "true");
     file.reopen();
     EXPECT_EQ(file.list(), "1:2 1:1");
+}
+
+// Who goes back to an older version and adds a page there has made the newest one.
+TEST(Signatures, PagesAppendedToAnOlderVersionShowEverywhere)
+{
+    const QString more = writeTestFile("more.ofd", ofdOf({ "more" })), copy = testFile("older.pdf");
+    Signed file("versions.ofd", ofdOf({ "one" }));
+    ASSERT_TRUE(file.signatures->addSignature(1, 100, 100, file.record, 0));
+    file.reopen();
+    ASSERT_TRUE(file.document->appendDocument(more, QString()));
+    ASSERT_TRUE(file.document->appendDocument(more, QString()));
+    EXPECT_TRUE(file.document->save());
+    EXPECT_TRUE(file.document->filePath() == file.path);
+    docManager()->close(file.document);
+
+    const QString plain = std::exchange(file.path, file.path + "?docIndex=0&docVersion=1");
+    file.open();
+    ASSERT_EQ(file.document->pageCount(), 1);
+    EXPECT_TRUE(file.document->appendDocument(more, QString()));
+    std::thread([&] { EXPECT_TRUE(file.document->exportToFile(copy, "all")); }).join();
+    EXPECT_EQ(docManager()->filePageCount(copy), 2) << "a copy is made from what shows";
+    EXPECT_TRUE(file.document->save());
+    file.path = file.document->filePath();
+    EXPECT_EQ(file.path.toStdString(), plain.toStdString() + "?docIndex=0&docVersion=3");
+    EXPECT_EQ(docManager()->findDocument(file.path), file.document);
+    file.reopen();
+    EXPECT_EQ(file.document->pageCount(), 2);
+
+    const QString elsewhere = testFile("elsewhere.ofd");
+    EXPECT_TRUE(file.document->saveAs(elsewhere, false, true));
+    EXPECT_TRUE(file.document->filePath() == elsewhere + "?docIndex=0&docVersion=3");
 }
 
 TEST(Signatures, SealsAreNoPicturesOfAnOpenDocument)

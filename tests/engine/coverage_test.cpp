@@ -96,7 +96,7 @@ TEST(Coverage, WhatASealLeavesOpenIsToldApart)
         { { annotations, annots }, "0 1 090 签章有效。批注不受该签章保护，可能是签章之后添加的。" },
         { { "Data/original.xml" }, "0 2 090 签章有效。附件不受该签章保护，可能是签章之后添加的。" },
         { { annots, attachments, "Data/original.xml" },
-            "0 3 090 签章有效。批注和附件不受该签章保护，可能是签章之后添加的。" },
+            "0 3 090 签章有效。批注、附件不受该签章保护，可能是签章之后添加的。" },
         { { "Doc_0/Document.xml" }, partly },
         { { page + "1/Content.xml" }, partly },
         { { "Doc_0/PublicRes.xml" }, partly },
@@ -157,8 +157,7 @@ TEST(Coverage, EveryFindingIsNamedWithItsPlace)
     for (const char *page : { "0", "1" })
         partOf(parts, std::string("Doc_0/Pages/Page_") + page + "/Content.xml") += " ";
     EXPECT_EQ(findings(),
-        "/Doc_0/Pages/Page_0/Content.xml：内容与签章时不同\n"
-        "/Doc_0/Pages/Page_1/Content.xml：内容与签章时不同");
+        "第 1 页：内容与签章时不同\n第 2 页：内容与签章时不同");
 }
 
 TEST(Coverage, HabitsOfOtherProgramsAreNoFault)
@@ -495,6 +494,7 @@ TEST(Coverage, ASealThatWouldHardlyShowIsRefusedWhereThatIsAsked)
     } cases[] = {
         { "0 0 210 297", 40, KWPW_OK },
         { "0 0 60 25", 40, KWPW_OK }, // no place there shows more of it
+        { "0 0 52.5639 15.1694", 40, KWPW_OK },
         { "0 0 210 297", 1, KWPW_SEAL_UNSEEN },
     };
     for (const auto &each : cases) {

@@ -731,6 +731,14 @@ TEST_F(MakeOfd, ReadsPastWordsThatBelongNowhere)
         bytes.replace(bytes.find("/Helvetica/ToUnicode"), 10, name);
         EXPECT_EQ(text(writeFile("names.pdf", bytes)), "甲乙\n") << name;
     }
+    std::string bytes = pdf; // a stream has to be an object of its own
+    bytes.replace(bytes.find("/Type/Page/"), 10,
+        "/Annots[<</Subtype/Text/Rect[0 0 9 9]/AP<</N<</Length 2>>stream\nq Q\nendstream>>/F 4>>]/Type/Page");
+    open(writeFile("annots.pdf", bytes));
+    kwpw_page *page = ops->load_page(doc, 1);
+    ASSERT_TRUE(page);
+    EXPECT_EQ(ops->page_count_annots(page), 1);
+    ops->drop_page(page);
 }
 
 TEST_F(MakeOfd, ReadsLettersByTheirNames)
@@ -912,9 +920,13 @@ TEST_F(MakeOfd, KeepsFieldsAboveTheShapesThatTheyStandOn)
 // There and back, also where stamps become content.
 TEST_F(MakeOfd, KeepsWhatNotesSay)
 {
-    const std::string pdf = pdfFile({ "" },
-        "/Annots[<</Subtype/Text/Rect[9 70 29 90]/Contents(First\\rline)/F 4/M(D:20240506070809Z)>>"
-        "<</Subtype/Caret/Rect[50 70 70 90]/Contents(Second)/F 4/M(D:20240506070809Z)>>]");
+    std::string bytes = readFile(pdfFile({ "" },
+        "/Annots[40 0 R<</Subtype/Caret/Rect[50 70 70 90]/Contents(Second)/F 4/M(D:20240506070809Z)>>"
+        "41 0 R<</Subtype/Text/Rect[9 70 29 90]/T(B)/Contents(Yes)/F 30/IRT 41 0 R>>]"));
+    bytes.insert(bytes.find("trailer"),
+        object(40, "<</Subtype/Text/Rect[9 70 29 90]/Contents(First\\rline)/F 4/M(D:20240506070809Z)>>")
+            + object(41, "<</Subtype/Text/Rect[9 70 29 90]/T(A)/Contents(Why?)/F 30/IRT 40 0 R>>"));
+    const std::string pdf = writeFile("notes.pdf", bytes);
     const std::string back = testFolder() + "/back.pdf";
     ASSERT_EQ(ops->library_init(0, 0), 0);
     ops->library_set_option_a(2);
@@ -928,7 +940,7 @@ TEST_F(MakeOfd, KeepsWhatNotesSay)
         for (kwpw_annot *note = ops->page_first_annot(page); note; note = ops->annot_next(note))
             notes += ops->annot_get_remark(note) + std::string(" ")
                 + std::to_string(ops->annot_get_last_mod_date(note)) + " ";
-        EXPECT_EQ(notes, "First\nline 1714979289 Second 1714979289 ") << file;
+        EXPECT_EQ(notes, "First\nline\nA：Why?\nB：Yes 1714979289 Second 1714979289 ") << file;
         ops->drop_page(page);
     }
     EXPECT_NE(readFile(back).find("/Subtype/Text"), std::string::npos) << "a sign, no box for text";

@@ -5,6 +5,7 @@
 #include "tests/engine/table_test.h"
 
 #include <ctime>
+#include <functional>
 
 using PdfAnnots = TableTest;
 
@@ -139,6 +140,117 @@ TEST_F(PdfAnnots, OfAllFormsAreChangedAndDeletedInTheFile)
             pdf_drop_document(ctx, pdf);
             fz_drop_context(ctx);
         }
+    }
+}
+
+// Round the text, as the standard has it, or line by line, as most programs write them.
+TEST_F(PdfAnnots, MarkTextWhoseCornersStandInAnyOrder)
+{
+    for (const std::string corners : { "20 80 80 80 20 60 80 60", "20 60 80 60 80 80 20 80",
+             "20 80 80 80 80 60 20 60" }) {
+        std::string text = readFile(PdfFile({ "1 1 1 rg" }, 100 / 72. * 25.4, 100 / 72. * 25.4).name);
+        text.replace(text.find("/Type/Page/Parent"), 10, "/Type/Page/Annots[9 0 R 10 0 R]");
+        const std::string place = "/Rect[20 60 80 80]/QuadPoints[" + corners + "]>>\nendobj\n";
+        text.insert(text.find("xref\n"),
+            "9 0 obj\n<</Type/Annot/Subtype/Highlight/C[1 1 0]" + place
+                + "10 0 obj\n<</Type/Annot/Subtype/Underline/C[1 0 0]" + place);
+        open(writeFile("marks.pdf", text));
+        kwpw_page *page = ops->load_page(doc, 1);
+        const auto at = [&](int x, int y) { return colour(page, x * 4 / 3, (100 - y) * 4 / 3); };
+        for (const int x : { 25, 50, 75 })
+            for (const int y : { 65, 70, 75 })
+                EXPECT_EQ(at(x, y), "ffff00") << corners << ": " << x << ' ' << y;
+        EXPECT_EQ(at(50, 85), "ffffff") << corners;
+        int reds = 0; // the line is at the foot of the text
+        for (int y = 58; y < 64; ++y)
+            reds += at(50, y).substr(2) == "0000";
+        EXPECT_GT(reds, 0) << corners;
+        ops->drop_page(page);
+    }
+}
+
+// The sheet on which they are edited knows less of them.
+TEST_F(PdfAnnots, OfOthersKeepAllThatTheUserLeaves)
+{
+    const std::string rest = "/M(D:20260101000000Z)/T(A)/C[1 0 0]/AP<</N 10 0 R>>";
+    const struct {
+        std::string before, moved; // by 15 points to the right
+    } cases[] = {
+        { "/Subtype/StrikeOut/F 132/Rect[20 40 80 80]/QuadPoints[20 40 80 40 80 80 20 80]",
+            "/Subtype/StrikeOut/F 132/Rect[35 40 95 80]/QuadPoints[35 40 95 40 95 80 35 80]" },
+        { "/Subtype/Text/F 30/Rect[20 40 40 60]", "/Subtype/Text/F 30/Rect[35 40 55 60]" },
+        { "/Subtype/Square/F 36/Rect[20 40 80 80]/RD[5 5 5 5]",
+            "/Subtype/Square/F 36/Rect[35 40 95 80]/RD[5 5 5 5]" },
+        { "/Subtype/Line/F 4/Rect[20 40 80 80]/L[25 45 75 75]/CO[1 2]",
+            "/Subtype/Line/F 4/Rect[35 40 95 80]/L[40 45 90 75]/CO[1 2]" },
+        { "/Subtype/Ink/F 4/Rect[20 40 80 80]/InkList[[25 45 75 75][30 50 40 60]]",
+            "/Subtype/Ink/F 4/Rect[35 40 95 80]/InkList[[40 45 90 75][45 50 55 60]]" },
+    };
+    for (const auto &[before, moved] : cases) {
+        std::string text = readFile(PdfFile({ "1 1 1 rg" }, 100 / 72. * 25.4, 100 / 72. * 25.4).name);
+        text.replace(text.find("/Type/Page/Parent"), 10, "/Type/Page/Annots[9 0 R]");
+        text.insert(text.find("xref\n"),
+            "9 0 obj\n<</Type/Annot" + before + rest
+                + ">>\nendobj\n10 0 obj\n<</Type/XObject/Subtype/Form/BBox[0 0 60 40]/Length "
+                  "0>>stream\n\nendstream\nendobj\n11 0 obj\n<<"
+                + before + ">>\nendobj\n12 0 obj\n<<" + moved + ">>\nendobj\n");
+        const std::string source = writeFile("others.pdf", text), saved = testFolder() + "/saved.pdf";
+        for (const bool moves : { false, true }) {
+            open(source);
+            kwpw_annot *annot = ops->page_first_annot(ops->load_page(doc, 1));
+            float at[4];
+            ASSERT_EQ(ops->annot_get_rect(annot, at), KWPW_OK);
+            ASSERT_TRUE(
+                !moves || ops->annot_set_rect(annot, at[0] + 20, at[1], at[2] + 20, at[3]) == KWPW_OK);
+            EXPECT_EQ(ops->annot_set_remark(annot, "new"), KWPW_OK);
+            EXPECT_EQ(ops->annot_notify(annot), KWPW_OK);
+            ASSERT_EQ(ops->save_document_as(doc, saved.c_str()), KWPW_OK);
+
+            fz_context *ctx = fz_new_context(nullptr, nullptr, FZ_STORE_DEFAULT);
+            pdf_document *pdf = pdf_open_document(ctx, saved.c_str()),
+                         *other = pdf_open_document(ctx, source.c_str());
+            pdf_obj *now = pdf_array_get(
+                        ctx, pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, 0), PDF_NAME(Annots)), 0),
+                    *wanted = pdf_load_object(ctx, other, moves ? 12 : 11);
+            EXPECT_STREQ(pdf_dict_get_text_string(ctx, now, PDF_NAME(Contents)), "new");
+            const std::function<void(pdf_obj *, pdf_obj *)> compare = [&](pdf_obj *a, pdf_obj *b) {
+                for (int i = 0; i < pdf_array_len(ctx, a); ++i)
+                    compare(pdf_array_get(ctx, a, i), pdf_array_get(ctx, b, i));
+                EXPECT_NEAR(pdf_to_real(ctx, a), pdf_to_real(ctx, b), 0.01) << before;
+            };
+            for (int i = 0; i < pdf_dict_len(ctx, wanted); ++i)
+                compare(pdf_dict_get_val(ctx, wanted, i),
+                    pdf_dict_get(ctx, now, pdf_dict_get_key(ctx, wanted, i)));
+            pdf_drop_obj(ctx, wanted);
+            pdf_drop_document(ctx, other);
+            pdf_drop_document(ctx, pdf);
+            fz_drop_context(ctx);
+        }
+    }
+}
+
+// Some programs change what a comment says and leave its date.
+TEST_F(PdfAnnots, MadeHereSayWhatAnotherProgramHasWritten)
+{
+    const PdfFile file({ "1 1 1 rg" }, 100, 100);
+    open(file.name);
+    kwpw_annot *annot = ops->page_create_annot(ops->load_page(doc, 1), KWPW_ANNOT_RECTANGLE);
+    ASSERT_EQ(ops->annot_set_rect(annot, 100, 100, 200, 160), KWPW_OK);
+    ASSERT_EQ(ops->annot_set_remark(annot, "mine"), KWPW_OK);
+    ASSERT_EQ(ops->annot_notify(annot), KWPW_OK);
+    const std::string saved = testFolder() + "/mine.pdf", changed = testFolder() + "/theirs.pdf";
+    ASSERT_EQ(ops->save_document_as(doc, saved.c_str()), KWPW_OK);
+
+    fz_context *ctx = fz_new_context(nullptr, nullptr, FZ_STORE_DEFAULT);
+    pdf_document *pdf = pdf_open_document(ctx, saved.c_str());
+    pdf_obj *all = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, 0), PDF_NAME(Annots));
+    pdf_dict_put_text_string(ctx, pdf_array_get(ctx, all, 0), PDF_NAME(Contents), "theirs");
+    pdf_save_document(ctx, pdf, changed.c_str(), nullptr);
+    pdf_drop_document(ctx, pdf);
+    fz_drop_context(ctx);
+    for (const auto &[name, words] : { std::pair(saved, "mine"), std::pair(changed, "theirs") }) {
+        open(name);
+        EXPECT_STREQ(ops->annot_get_remark(ops->page_first_annot(ops->load_page(doc, 1))), words);
     }
 }
 

@@ -717,7 +717,7 @@ TEST(Plain, PackagesDrawFromPlacesThatNumbersCanHold)
             false },
         { "a small number with an exponent",
             path("Boundary=\"9 9 9 9\" LineWidth=\"1.0E-4\"", "M 0 1.0E-4 L 9 9"), false },
-        { "a line that ends far away", path("Boundary=\"9 9 9 9\"", "M 0 0 L 123456789 9"), false },
+        { "a line that ends far away", path("Boundary=\"9 9 9 9\"", "M 0 0 L 123456789 9"), true },
         { "large units", path("Boundary=\"9 9 9 9\" CTM=\".00001 0 0 .00001 0 0\"", "M 0 0 L 900000 900000"),
             false },
         { "a place that cancels out", path("Boundary=\"-1234567890 9 9 9\"", "M 1234567900 0 L 1234567909 9"),

@@ -1,5 +1,6 @@
 #include "engine/fitz/replace_file.h"
 #include "engine/fitz/steady_file.h"
+#include "engine/fitz/util.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
@@ -210,6 +211,23 @@ TEST_F(SavePdf, LeavesTheOldFileWhenTheDiskIsFull)
     EXPECT_EQ(ops->save_document(doc), KWPW_OK);
     ops->close_document(doc);
     EXPECT_EQ(pagesIn(file.name), 2);
+}
+
+TEST_F(SavePdf, TellsWhyInWholeCharactersHoweverLongTheNameIs)
+{
+    const PdfFile file({ "1 0 0 rg" }, 20, 20);
+    kwpw_document *doc = open(file.name);
+    std::string name = "/no/";
+    for (int i = 0; i < 90; ++i)
+        name += "合";
+    for (int i = 0; i < 3; ++i, name.insert(4, "a")) {
+        const kwpw_result result = ops->save_document_as(doc, (name + ".pdf").c_str());
+        EXPECT_NE(result, KWPW_OK);
+        const std::string why = ops->get_last_failure(nullptr);
+        EXPECT_GT(why.size(), 200u);
+        EXPECT_TRUE(kw_is_utf8(why.data(), why.size())) << i;
+    }
+    ops->close_document(doc);
 }
 
 TEST_F(SavePdf, KeepsTheContentOfAProtectedDocument)
@@ -510,10 +528,12 @@ TEST_F(SavePdf, LeavesNothingOfACommentThatOthersName)
             { "<</Type/Annot/Subtype/Text/Rect[0 0 9 9]/Contents(secret)/RC(<p>secret</p>)/Popup 21 0 "
               "R/AP<</N "
               "23 0 R>>>>",
-                "=3 <</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[@ 0 R 21 0 R 22 0 R]>>",
+                "=3 <</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[@ 0 R 21 0 R 22 0 R 24 0 R]>>",
                 "=21 <</Type/Annot/Subtype/Popup/Rect[9 9 50 50]/Parent @ 0 R/Contents(secret)>>",
                 "=22 <</Type/Annot/Subtype/Text/Rect[0 0 9 9]/Contents(answer)/F 30/IRT @ 0 R>>",
-                "=23 <</Type/XObject/Subtype/Form/BBox[0 0 9 9]/Length 8>>stream\n(secret)\nendstream" })));
+                "=23 <</Type/XObject/Subtype/Form/BBox[0 0 9 9]/Length 8>>stream\n(secret)\nendstream",
+                "=24 <</Type/Annot/Subtype/Text/Rect[0 0 9 9]/F 14/IRT @ 0 R/StateModel(Review)"
+                "/State(Accepted)>>" })));
     for (const bool deleted : { false, true }) {
         const std::string copy = writeFile("left.pdf", readFile(name));
         kwpw_document *doc = open(copy);
@@ -521,21 +541,22 @@ TEST_F(SavePdf, LeavesNothingOfACommentThatOthersName)
         kwpw_annot *annot = ops->page_first_annot(page);
         if (deleted) {
             EXPECT_EQ(ops->page_delete_annot(annot), KWPW_OK);
-        } else {
-            EXPECT_EQ(ops->annot_set_remark(annot, "other"), KWPW_OK);
-            EXPECT_EQ(ops->annot_notify(annot), KWPW_OK);
+            annot = ops->page_first_annot(page);
         }
+        EXPECT_EQ(ops->annot_set_remark(annot, deleted ? "answered" : "other"), KWPW_OK);
+        EXPECT_EQ(ops->annot_notify(annot), KWPW_OK);
         EXPECT_EQ(ops->save_document(doc), KWPW_OK);
         ops->close_document(doc);
         const std::string left = readFile(copy);
         EXPECT_EQ(left.find("/Contents(secret)"), std::string::npos) << left;
         EXPECT_EQ(left.find("<p>secret"), std::string::npos) << left;
         EXPECT_EQ(left.find("(secret)") == std::string::npos, deleted) << "it still looks as it was drawn";
-        EXPECT_NE(left.find("(answer)"), std::string::npos);
+        EXPECT_NE(left.find("(answer"), std::string::npos);
         EXPECT_EQ(left.find("/F 30") == std::string::npos, deleted) << "nobody would see that it is there";
+        EXPECT_NE(left.find("/F 14"), std::string::npos) << "nobody asks what was accepted";
         doc = open(copy);
         page = ops->load_page(doc, 1);
-        EXPECT_EQ(ops->page_count_annots(page), deleted ? 1 : 2);
+        EXPECT_EQ(ops->page_count_annots(page), deleted ? 2 : 3);
         ops->close_document(doc);
     }
 }

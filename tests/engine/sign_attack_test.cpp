@@ -630,6 +630,24 @@ TEST(SignAttack, ASealThatIsWrongInItselfIsCalledWrong)
     }
 }
 
+// Who places a seal over the edge hides no mark.
+TEST(SignAttack, TheMarkStandsWhereThePageShowsTheSeal)
+{
+    TestProvider provider;
+    PackageBuilder package;
+    package.page("").size = "0 0 20 20";
+    const PdfFile pdf({ "1 1 1 rg" }, 20, 20);
+    for (const std::string &file : { package.file("label.ofd"), pdf.name }) {
+        Signed document(file);
+        ASSERT_EQ(document.sign(provider), KWPW_OK) << file; // from -20, -20 mm on
+        Signed saved(document.save());
+        provider.table.OES_Verify = [](auto...) { return 1; };
+        EXPECT_NE(saved.verify(provider), "0") << file;
+        EXPECT_EQ(colorAt(saved, 1, 10, 10), "900") << file;
+        EXPECT_EQ(colorAt(saved, 1, 13, 7), "900") << file;
+    }
+}
+
 // Whoever seals the first page has not put his seal onto another one that bears its ID.
 TEST(SignAttack, ASealStandsOnOnePage)
 {

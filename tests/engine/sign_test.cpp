@@ -965,6 +965,38 @@ TEST(Sign, NothingStaysOfWhatWasTakenBack)
     EXPECT_EQ(colorAt(plain, 2, 100, 100), "999");
 }
 
+// Its signatures are broken then, and hold no old bytes any more.
+TEST(Sign, APageThatIsDeletedFromASignedFileIsNotInIt)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const std::string salary = "0.11 0.22 0.33 rg";
+    const PdfFile file({ "1 1 1 rg", salary, "1 1 1 rg" }, 210, 297);
+    Signed document(file.name);
+    ASSERT_EQ(document.sign(provider), KWPW_OK);
+    const std::string sealed = document.save("sealed.pdf");
+    ASSERT_NE(readFile(sealed).find(salary), std::string::npos);
+
+    Signed changed(sealed);
+    ASSERT_EQ(kwpw_delete_page(changed, 2), KWPW_OK);
+    EXPECT_NE(changed.verify(provider), "0");
+    const std::string left = changed.save("left.pdf");
+    EXPECT_EQ(readFile(left).find(salary), std::string::npos);
+    Signed anew(left);
+    const std::string broken = anew.verify(provider);
+    EXPECT_NE(broken, "0");
+    EXPECT_NE(broken, "");
+    ASSERT_EQ(anew.sign(provider, 2), KWPW_OK);
+    EXPECT_EQ(Signed(anew.save("anew.pdf")).verify(provider), broken + " 0");
+
+    Signed longer(sealed);
+    kwpw_drop_page(kwpw_insert_default_page(longer, 4));
+    Signed shorter(longer.save("longer.pdf"));
+    EXPECT_NE(shorter.verify(provider), "0");
+    ASSERT_EQ(kwpw_delete_page(shorter, 4), KWPW_OK);
+    EXPECT_EQ(Signed(shorter.save("shorter.pdf")).verify(provider), "0") << "it was never signed";
+}
+
 // A seal holds the pages that were there, and speaks of the version that had no others.
 TEST(Sign, AppendedPagesMakeAVersionOfTheirOwn)
 {
@@ -991,9 +1023,14 @@ TEST(Sign, AppendedPagesMakeAVersionOfTheirOwn)
     EXPECT_EQ(shown.sign(provider, 4), KWPW_OK);
     const std::string both = shown.save("both.ofd");
     EXPECT_EQ(Signed(both).verify(provider), "partly 0");
+    EXPECT_EQ(kwpw_append_ofd(shown, other.c_str(), "1"), KWPW_OK);
+    PackageParts third = partsOf(shown.save("third.ofd"));
+    EXPECT_FALSE(partOf(third, "Doc_0/Document_2.xml").empty()) << "names don't grow with every version";
     Signed first(both + "?docIndex=0&docVersion=1");
     EXPECT_EQ(kwpw_count_pages(first), 3);
     EXPECT_EQ(first.verify(provider), "0 partly");
+    const std::string later = kwpw_sign_get_verdict(first, kwpw_get_last_sign(first));
+    EXPECT_NE(later.find("页数更多的另一个版本"), std::string::npos) << later;
 
     // It says so only where the sealed pages look as they did.
     const struct {

@@ -552,6 +552,35 @@ TEST(PageText, HasWhatAnotherFontDrewInItsPlace)
     }
 }
 
+// Office programs draw what a font lacks behind the rest of the line. Who edits objects needs each of them.
+TEST(PageText, HasLettersOfAnotherFontInTheirWord)
+{
+    const struct {
+        const char32_t *letters;
+        float from;
+    } objects[] = { { U"Ng", 0 }, { U"i nh", 40 }, { U"ườ", 20 } };
+    for (const bool edits : { false, true }) {
+        kwpw_text text;
+        text.as_drawn = edits;
+        int object = 0;
+        for (const auto &[letters, from] : objects) {
+            ofd_begin_text_line(&text, true);
+            ++object;
+            for (int i = 0; letters[i]; ++i) {
+                const float x = from + 10 * float(i);
+                ofd_add_text_char(&text, int(letters[i]), object, { x, 0, x + 10, 10 }, { x, 10 });
+            }
+        }
+        ofd_finish_text(&text);
+        std::u32string read;
+        for (const kwpw_char &character : text.chars)
+            read += char32_t(character.code);
+        EXPECT_EQ(read, edits ? U"Ngi nhườ" : U"Người nh");
+        EXPECT_EQ(text.lines.size(), edits ? 3u : 1u);
+        EXPECT_EQ(text.chars.back().object_id, edits ? 3 : 2) << "it keeps its object";
+    }
+}
+
 // A list of offsets would part such letters, so what is typed has none: their font places them.
 TEST(PageText, WithoutOffsetsRunsAsItsScriptDoes)
 {

@@ -90,6 +90,28 @@ TEST_F(DocumentWindow, thePenStaysTheSameFromPaperToPaper)
     panel->setWidth(before.linewidth);
 }
 
+TEST_F(DocumentWindow, thePenIsChosenByKeys)
+{
+    IKWFixedChildFrame *frame = openPages(1);
+    const stAnnotParam *pen = frame->findChild<KWAnnotPanel *>()->currentPen();
+    const stAnnotParam before = *pen;
+    const auto choose = [&](const char *control, const QVector<Qt::Key> &keys) {
+        click(frame, control);
+        for (Qt::Key key : keys) {
+            QWidget *menu = QApplication::activePopupWidget();
+            ASSERT_TRUE(menu);
+            QTest::keyClick(menu->focusWidget() ? menu->focusWidget() : menu, key);
+        }
+        EXPECT_FALSE(QApplication::activePopupWidget());
+    };
+    choose("ribb_btn_annot_setting_color", { Qt::Key_Down, Qt::Key_Right, Qt::Key_Tab, Qt::Key_Space });
+    EXPECT_EQ(pen->color, QColor(Qt::blue));
+    choose("ribb_btn_annot_setting_line", { Qt::Key_Tab, Qt::Key_Right, Qt::Key_Escape });
+    EXPECT_EQ(pen->linewidth, before.linewidth + 1);
+    frame->findChild<KWAnnotPanel *>()->on_selected_textcolor(1);
+    frame->findChild<KWAnnotPanel *>()->setWidth(before.linewidth);
+}
+
 TEST_F(DocumentWindow, asksBeforeHiddenCommentsGoAlong)
 {
     for (const char *file : { "a.ofd", "a.pdf" }) {
@@ -123,7 +145,7 @@ TEST_F(DocumentWindow, asksBeforeHiddenCommentsGoAlong)
     }
 }
 
-TEST_F(DocumentWindow, whoTypesGoesOnInFullScreen)
+TEST_F(DocumentWindow, whoTypesGoesOnInFullScreenAndAfterALookAtAnotherDocument)
 {
     IKWFixedChildFrame *frame = openPages(1);
     KWDocViewScene *view = frame->getView();
@@ -140,4 +162,8 @@ TEST_F(DocumentWindow, whoTypesGoesOnInFullScreen)
         QCoreApplication::processEvents();
         EXPECT_EQ(QApplication::focusWidget(), typing) << i;
     }
+    const QPointer<IKWFixedChildFrame> other = openPages(1, "b.pdf");
+    other->closeTab();
+    ASSERT_TRUE(goes(other));
+    EXPECT_EQ(window->focusWidget(), typing);
 }

@@ -534,6 +534,16 @@ TEST_F(DocumentWindow, whoOnlyReadsADamagedDocumentLeavesItsFileAsItCame)
     window->setting()->setValue("SaveDocBeforeClose", false);
 }
 
+// As half of a file that a server has sent: the copy is in order, and what is lost stays lost.
+TEST_F(DocumentWindow, hostsHearWhatASavedCopyLacks)
+{
+    const QByteArray whole = ofdOf({ "one", "two" });
+    IKWFixedChildFrame *frame = open(write("half.ofd", whole.left(whole.size() - 30)));
+    ASSERT_TRUE(frame);
+    EXPECT_TRUE(frame->invoke("saveFile", { folder.filePath("copy.ofd") }).toBool());
+    EXPECT_TRUE(lastUnheard(window.get()).contains("文件末尾缺失"));
+}
+
 // What other pages lack is nothing to who takes these.
 TEST_F(DocumentWindow, chosenPagesAreExportedFromADamagedDocument)
 {
@@ -606,6 +616,9 @@ TEST_F(DocumentWindow, theFirstChangeOfASignedDocumentIsTheUsersDecision)
     IKWFixedChildFrame *frame = open(write("s.ofd", signedOfdOf({ "one", "two" })));
     IKWDocument *document = frame->getDoc();
     answerNext("CancelBtn");
+    click(frame, "ribb_btn_annot_print_area");
+    EXPECT_EQ(frame->getView()->mouseMode(), AnnotTool) << "what is printed changes nothing";
+    EXPECT_EQ(answered, 0);
     EXPECT_FALSE(mayEdit(window.get(), document));
     answerNext("NoBtn");
     EXPECT_TRUE(mayEdit(window.get(), document));
@@ -813,8 +826,20 @@ TEST_F(DocumentWindow, theUsualKeysDoTheUsualThings)
     EXPECT_EQ(qRound(frame->invoke("getZoomRadio", {}).toDouble()), 110);
 
     press(Qt::Key_F);
+    QTest::keyClicks(frame->getView(), "page"); // the new window doesn't have the keys yet
     auto *dialog = window->findChild<KWFindDialog *>();
-    dialog->findChild<QLineEdit *>()->setText("page");
+    for (QWidget *next : { static_cast<QWidget *>(dialog), static_cast<QWidget *>(window.get()) }) {
+        next->activateWindow();
+        EXPECT_TRUE(QTest::qWaitFor([=] { return next->isActiveWindow(); }));
+    }
+    auto *word = dialog->findChild<QLineEdit *>();
+    QTest::keyClicks(frame->getView(), "x");
+    EXPECT_EQ(word->text(), "page");
+    for (QWidget *from : { static_cast<QWidget *>(word), static_cast<QWidget *>(frame->getView()) }) {
+        QTest::keyClick(from, Qt::Key_F, Qt::ControlModifier);
+        EXPECT_EQ(word->selectedText(), "page") << "the next word takes its place";
+        word->deselect();
+    }
     dialog->close();
     for (const int page : { 1, 2, 3 }) {
         press(Qt::Key_F3, Qt::NoModifier);
@@ -1011,6 +1036,23 @@ TEST_F(DocumentWindow, thumbnailsShowTheirPagesAndFollowTheView)
     QTest::mouseClick(list->viewport(), Qt::LeftButton, {}, list->visualItemRect(list->item(28)).center());
     EXPECT_EQ(frame->getCurPageNo(), 29);
     EXPECT_EQ(QApplication::focusWidget(), frame->getView()) << "page down goes on from there";
+}
+
+TEST_F(DocumentWindow, thumbnailsOfRollsShowWhereTheViewStands)
+{
+    for (const char *size : { "80.0000 3000.0", "8.0000 30000.0" }) { // as many letters as that of the sample
+        IKWFixedChildFrame *frame
+            = open(write(QString(size) + ".pdf", pdfOf({ "page" }).replace("595.276 841.89", size)));
+        frame->naviPanel()->setCurrentIndex(1);
+        frame->invoke("showNaviPanel", { true });
+        auto *list = frame->naviPanel()->findChild<KWListWidget *>();
+        QScrollBar *bar = frame->getView()->verticalScrollBar();
+        bar->setValue(bar->maximum());
+        const auto end = [list] { return list->item(0)->data(KWListWidget::FrameRole).toRect().bottom(); };
+        EXPECT_TRUE(QTest::qWaitFor([&] { return qAbs(end() - list->thumbSize(0).height()) < 4; }))
+            << size << ": " << end() << " of " << list->thumbSize(0).height();
+        EXPECT_FALSE(list->thumbSize(0).isEmpty()) << size;
+    }
 }
 
 // A host's work would wait for it, for minutes where a page is a plan.

@@ -1,4 +1,5 @@
 """A server that behaves well and badly. Prints the ports of http and https, ends with its standard input."""
+import base64
 import gzip
 import http.server
 import os
@@ -33,11 +34,21 @@ class Handler(http.server.BaseHTTPRequestHandler):
         self.end_headers()
         self.wfile.write(body)
 
+    def parse_request(self):  # no stricter than common servers are
+        taken = super().parse_request()
+        if taken and re.search(rb'[^!-~ \r\n]|[<>"{}|\\^`]', self.raw_requestline):
+            self.answer(400)
+            return False
+        return taken
+
     def do_GET(self):
         if self.path == "/named":
             self.answer(200, b"text", [("Content-Disposition", "attachment; filename*=UTF-8''..%2F%E5%90%88%E5%90%8C.ofd")])
         elif self.path == "/gbk":
             name = "合同.ofd".encode("gb18030").decode("latin-1")
+            self.answer(200, b"text", [("Content-Disposition", 'attachment; filename="%s"' % name)])
+        elif self.path == "/as-mail":
+            name = "=?UTF-8?B?%s?= =?utf-8?q?=E5=90=8C_1.ofd?=" % base64.b64encode("合".encode()).decode()
             self.answer(200, b"text", [("Content-Disposition", 'attachment; filename="%s"' % name)])
         elif self.path == "/percent":
             name = "增长100%合同.ofd".encode().decode("latin-1")

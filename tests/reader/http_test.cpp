@@ -56,12 +56,14 @@ TEST_F(HttpClient, downloadsAndTellsTheFileName)
     EXPECT_STREQ(client->downloadFileName(), "合同.ofd") << "a name is no path";
     EXPECT_EQ(get(http + "/gbk"), "text");
     EXPECT_STREQ(client->downloadFileName(), "合同.ofd");
+    EXPECT_EQ(get(http + "/as-mail"), "text");
+    EXPECT_STREQ(client->downloadFileName(), "合同 1.ofd");
     EXPECT_EQ(get(http + "/percent"), "text");
     EXPECT_STREQ(client->downloadFileName(), "增长100%合同.ofd");
     EXPECT_EQ(get(http + "/packed"), "text");
     EXPECT_EQ(get(http + "/moved").size(), 8000);
     EXPECT_STREQ(client->downloadFileName(), "file.pdf");
-    EXPECT_EQ(get(http + "/年度 报告.pdf?of=Li Lei").size(), 8000) << "addresses come as people write them";
+    EXPECT_EQ(get(http + "/年度 报告.pdf?of=李 雷").size(), 8000) << "addresses come as people write them";
     EXPECT_STREQ(client->downloadFileName(), "年度 报告.pdf");
     EXPECT_EQ(client->state(), 3);
 

@@ -174,6 +174,48 @@ TEST(PrintLayout, givesScansTheirTrueSize)
     EXPECT_EQ(parts[0].clip.size(), QSizeF(600, 900));
 }
 
+// Of a plan that is larger than the paper.
+TEST(PrintLayout, printsAnAreaInItsTrueSizeWhereverItLies)
+{
+    const QRectF near(100, 100, 200, 100), far(3700, 2700, 200, 100), corner(0, 2900, 40, 100);
+    const QList<QRectF> cases[] = { { near }, { far }, { corner }, { far, near } };
+    for (const bool turns : { false, true })
+        for (const QList<QRectF> &areas : cases) {
+            PrintLayout layout;
+            layout.pages = { 1 };
+            layout.sheet = QSizeF(595, 842);
+            layout.printable = QRectF(QPointF(), layout.sheet);
+            layout.scale = 1;
+            layout.turns = turns;
+            layout.areas[1] = areas;
+            const QVector<PrintedPart> parts = layout.partsOf(0, [](int) { return QSizeF(4000, 3000); });
+            ASSERT_EQ(parts.size(), 1);
+            EXPECT_EQ(parts[0].clip.toRect(), areas[0].toRect());
+            const QSizeF size = areas[0].size() * 0.75;
+            EXPECT_EQ(parts[0].place.size().toSize(), (turns ? size.transposed() : size).toSize());
+            EXPECT_TRUE(layout.printable.adjusted(-1, -1, 1, 1).contains(parts[0].place));
+        }
+}
+
+TEST(PrintLayout, meetsFormsThatWerePrintedBefore)
+{
+    PrintLayout layout;
+    layout.pages = { 1 };
+    layout.sheet = QSizeF(600, 840);
+    layout.printable = QRectF(10, 20, 580, 760); // more margin below than above
+    layout.scale = 1;
+    for (const bool centred : { true, false }) {
+        layout.centred = centred;
+        const PrintedPart upright = layout.partsOf(0, [](int) { return QSizeF(800, 1120); }).value(0);
+        EXPECT_EQ(upright.place, layout.printable);
+        EXPECT_EQ(upright.clip.topLeft() * 0.75, layout.printable.topLeft()) << "nothing has moved";
+        const PrintedPart turned = layout.partsOf(0, [](int) { return QSizeF(1120, 800); }).value(0);
+        EXPECT_EQ(turned.place, layout.printable);
+        EXPECT_EQ(QPointF(turned.clip.top(), 1120 - turned.clip.right()) * 0.75, layout.printable.topLeft());
+        EXPECT_EQ(layout.partsOf(0, [](int) { return QSizeF(10, 10); }).value(0).clip.size(), QSizeF(10, 10));
+    }
+}
+
 // The margin at one end of the paper may come to lie on either side of a sheet that is read across.
 TEST(PrintLayout, staysWithinTheMarginsHoweverASheetIsTurned)
 {
@@ -296,6 +338,38 @@ TEST(PrinterSheet, isOneThatThePrinterTakes)
     printer.margins = QMarginsF(1, 1, 1, 1);
     EXPECT_EQ(sheet(a4).size, a4.size(QPageSize::Point)) << "by its size";
     EXPECT_EQ(sheet(a4).printable.topLeft(), QPointF(1, 1));
+}
+
+TEST(PrinterSheet, isTheLabelOrRollThatThePageWasMadeFor)
+{
+    const auto paper = [](double width, double height) {
+        return PrinterPaper{ QPageSize(QSizeF(width, height), QPageSize::Point), {} };
+    };
+    PrinterFacts labels, rolls;
+    labels.papers = { paper(595, 842), paper(142, 87), paper(144, 90), paper(300, 540) };
+    labels.usual = labels.papers[2].size;
+    PrinterFacts office = labels;
+    office.usual = office.papers[0].size;
+    rolls.papers = { paper(227, 842) };
+    rolls.usual = rolls.papers[0].size;
+    rolls.least = QSizeF(100, 30);
+    rolls.most = QSizeF(227, 9290);
+    rolls.margins = QMarginsF(11, 5, 11, 5);
+    const struct {
+        const PrinterFacts &printer;
+        PrintedPage page;
+        QSizeF sheet;
+    } cases[] = { { labels, { { 142, 85 } }, { 144, 90 } }, { labels, { { 85, 142 } }, { 144, 90 } },
+        { labels, { { 300, 540 } }, { 300, 540 } }, { labels, { { 595, 842 } }, { 595, 842 } },
+        { labels, {}, { 595, 842 } }, { office, { { 300, 540 } }, { 595, 842 } },
+        { rolls, { { 227, 8504 }, false }, { 227, 8514 } }, { rolls, { { 205, 8200 } }, { 227, 8210 } },
+        { rolls, { { 227, 400 } }, { 227, 842 } }, { rolls, { { 595, 8504 } }, { 227, 842 } },
+        { rolls, { { 227, 20000 } }, { 227, 842 } } };
+    for (const auto &expected : cases) {
+        const QPageLayout chosen(QPageSize(QPageSize::A4), QPageLayout::Portrait, QMarginsF());
+        EXPECT_EQ(sheetOf(expected.printer, chosen, expected.page).size, expected.sheet)
+            << expected.page.size.width() << " x " << expected.page.size.height();
+    }
 }
 
 // The print server may take the connection and say nothing.

@@ -436,14 +436,18 @@ TEST_F(SlowDrive, ShowsAPrintBeforeItsWindowCloses)
     const QPointer<IKWFixedChildFrame> frame = openPages();
     const QString out = folder.filePath("out.pdf");
     driveTakes = 600;
-    QTimer::singleShot(0, frame, [&] {
+    QTimer look;
+    look.callOnTimeout([&] {
         auto *dialog = qobject_cast<KWAbstractPrintDialog *>(QApplication::activeModalWidget());
-        ASSERT_TRUE(dialog);
+        if (!dialog) // the printers are being asked
+            return;
+        look.stop();
         dialog->setPrinters({ out }, false);
         dialog->accept();
         EXPECT_TRUE(QApplication::activeModalWidget()) << "nothing can be clicked behind it";
         EXPECT_FALSE(QFileInfo::exists(out));
     });
+    look.start(0);
     frame->invoke("ribbonControlAction", { "print" });
     EXPECT_TRUE(QTest::qWaitFor([&] { return QFileInfo::exists(out); }, 9000));
 }

@@ -607,6 +607,7 @@ TEST(AnnotProperties, WriteOnlyWhatWasChanged)
     AnnotatedView view;
     view.choose(AnnotRectangle);
     drag(&view, view.seenAt(200, 300), view.seenAt(280, 360));
+    ASSERT_TRUE(view.annots->setAnnotRemark(view.first().handle, "one\rtwo")); // as others end lines
     ASSERT_TRUE(view.doc->save());
     AnnotPropSettingDlg(view.first(), &view).accept();
     EXPECT_FALSE(view.doc->isModified());

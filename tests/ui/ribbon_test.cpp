@@ -196,9 +196,6 @@ TEST(Ribbon, EventsArriveWithTheirArguments)
     };
     qobject_cast<QToolButton *>(ribbon.control("plain")->widget())->click();
     expectEvents({ "plain clicked() " });
-    ribbon.control("plain")->widget()->setFocus();
-    QTest::keyClick(ribbon.control("plain")->widget(), Qt::Key_Return);
-    expectEvents({ "plain clicked() " });
     qobject_cast<QToolButton *>(ribbon.control("check")->widget())->click();
     expectEvents({ "check clicked() ", "check clicked(bool) true" });
     ribbon.control("check")->setControlProperty("checked", false);
@@ -257,6 +254,10 @@ TEST(Ribbon, ShortOfRoomTextsGoBeforeButtons)
     resize(needed - 100);
     EXPECT_LT(end(), needed - 100);
     EXPECT_EQ(single->toolButtonStyle(), Qt::ToolButtonIconOnly);
+    resize(500);
+    EXPECT_GT(end(), 500);
+    last->widget()->setFocus();
+    EXPECT_LE(end(), 500) << "nobody presses what he cannot see";
     resize(2000);
     EXPECT_EQ(end(), needed);
     EXPECT_EQ(single->toolButtonStyle(), Qt::ToolButtonTextBesideIcon);

@@ -5,17 +5,22 @@
 #include <QCheckBox>
 #include <QClipboard>
 #include <QApplication>
+#include <QDialog>
 #include <QFileDialog>
 #include <QLabel>
 #include <QLayout>
 #include <QLineEdit>
+#include <QPushButton>
 #include <QTemporaryDir>
+#include <QTest>
 #include <QTimer>
+#include <QToolButton>
 #include <QToolTip>
 #include <QWidget>
 
 #include "tests/ui/view.h"
 #include "ui/stamp/StampShelf.h"
+#include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/NumberField.h"
 #include "ui/widgets/PaperSizes.h"
@@ -90,6 +95,25 @@ TEST(Tools, PastedPasswordsLoseTheEndOfTheirLine)
         QCoreApplication::processEvents();
         EXPECT_EQ(password.text(), "开标 密码");
     }
+}
+
+TEST(Tools, EnterPressesTheButtonThatHasTheKeys)
+{
+    prepareWindows();
+    QWidget window;
+    KWBusyMark mark("", &window);
+    const auto pressed = [](QAbstractButton *button) {
+        int clicks = 0;
+        QObject::connect(button, &QAbstractButton::clicked, button, [&clicks] { ++clicks; });
+        QTest::keyClick(button, Qt::Key_Return);
+        button->disconnect();
+        return clicks;
+    };
+    EXPECT_EQ(pressed(new QToolButton(&window)), 1);
+    EXPECT_EQ(pressed(new QPushButton(&window)), 1);
+    EXPECT_EQ(pressed(mark.findChild<QPushButton *>()), 0) << "a late Enter ends no work";
+    QDialog dialog;
+    EXPECT_EQ(pressed(new QPushButton(&dialog)), 1);
 }
 
 TEST(Tools, ToolTipsShowNamesAsTheyAreWritten)

@@ -4,6 +4,7 @@
 
 #include <QPointer>
 
+#include "document/AnnotRecords.h"
 #include "document/IKWDocument.h"
 #include "ui/frame/EditGate.h"
 #include "ui/view/IKWDocViewScene.h"
@@ -18,5 +19,11 @@ inline bool mayChange(IKWDocViewScene *view, KWRight right = KWRight::Edits, boo
 }
 
 inline bool mayAnnotate(IKWDocViewScene *view) { return mayChange(view, KWRight::Annotates); }
+
+// Print areas are never in the document, and masks on the screen serve a copy.
+inline bool mayDraw(IKWDocViewScene *view, int annotType)
+{
+    return annotType == AnnotPrintArea || mayChange(view, KWRight::Annotates, annotType != AnnotDisplayMask);
+}
 
 #endif

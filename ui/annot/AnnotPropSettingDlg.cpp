@@ -64,7 +64,8 @@ AnnotPropSettingDlg::AnnotPropSettingDlg(const stAnnotProp &annot, IKWDocViewSce
     form->addRow(QStringLiteral("修改时间"), new QLabel(timeToText(property(Changed).toDateTime())));
     m_remark->setAcceptRichText(false);
     m_remark->setPlainText(property(Remark).toString());
-    setProperty("copiesFreely", m_remark->toPlainText().isEmpty());
+    m_remarkBefore = m_remark->toPlainText(); // other programs end its lines in other ways
+    setProperty("copiesFreely", m_remarkBefore.isEmpty());
     m_remark->setFixedHeight(dpiScaled(90));
     m_remark->setTabChangesFocus(true);
     form->addRow(QStringLiteral("备注"), m_remark);
@@ -116,7 +117,7 @@ void AnnotPropSettingDlg::accept()
         changes.append({ FillColor, m_fill.color });
     if (m_transparency->value() != m_transparencyBefore)
         changes.append({ Opacity, 255 - m_transparency->value() * 255 / 100 });
-    if (m_remark->toPlainText() != annots()->getAnnotProperty(m_annot.handle, Remark).toString())
+    if (m_remark->toPlainText() != m_remarkBefore)
         changes.append({ Remark, m_remark->toPlainText() });
     if (!changes.isEmpty()) {
         if (!mayAnnotate(m_view) || !alive)

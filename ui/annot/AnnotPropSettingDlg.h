@@ -35,6 +35,7 @@ private:
     QSpinBox *m_transparency;
     QDoubleSpinBox *m_width;
     QTextEdit *m_remark;
+    QString m_remarkBefore;
     int m_transparencyBefore = 0;
     double m_widthBefore = 0;
 };

@@ -38,6 +38,7 @@ KWAnnotPanel::KWAnnotPanel(IKWMainWindow *window)
         column->addWidget(page);
     setFixedWidth(dpiScaled(230));
     setAttribute(Qt::WA_NoMousePropagation); // a click beside a slider would close the menu
+    setFocusPolicy(Qt::TabFocus);            // the menu gives it the keys with the first arrow or Tab
     showControlsFor(0);
 }
 
@@ -64,6 +65,21 @@ void KWAnnotPanel::showControlsFor(int page)
     m_width->setValue(chosenPen.width); // it may have been chosen elsewhere
     m_transparency->setValue(100 - qRound(chosenPen.color.alphaF() * 100));
     adjustSize();
+}
+
+void KWAnnotPanel::focusInEvent(QFocusEvent *) { focusNextPrevChild(true); }
+
+// A menu would look for its next entry, and there is none.
+bool KWAnnotPanel::focusNextPrevChild(bool next)
+{
+    QWidget *const from = focusWidget() ? focusWidget() : this;
+    QWidget *to = from;
+    do
+        to = next ? to->nextInFocusChain() : to->previousInFocusChain();
+    while (to != from
+        && !(isAncestorOf(to) && to->isVisible() && to->isEnabled() && to->focusPolicy() & Qt::TabFocus));
+    to->setFocus(Qt::TabFocusReason);
+    return true;
 }
 
 // The slider and the list beside it show the same number.
@@ -133,7 +149,8 @@ QWidget *KWAnnotPanel::makeColorPage()
             : QStringLiteral("qconicalgradient(cx:0.5,cy:0.5,angle:0,stop:0 red,stop:0.17 yellow,"
                              "stop:0.33 lime,stop:0.5 cyan,stop:0.67 blue,stop:0.83 magenta,stop:1 red)");
         button->setStyleSheet(QStringLiteral("QToolButton{background:%1;border:1px solid #C1C1C1;"
-                                             "border-radius:3px;}QToolButton:hover{border-color:#3B86F5;}")
+                                             "border-radius:3px;}QToolButton:hover,QToolButton:focus"
+                                             "{border:2px solid #3B86F5;}")
                                   .arg(ground));
         const int id = color.id;
         connect(button, &QToolButton::clicked, this, [this, id] { on_selected_textcolor(id); });

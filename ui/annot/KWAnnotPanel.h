@@ -29,6 +29,10 @@ public slots:
 signals:
     void colorChosen();
 
+protected:
+    void focusInEvent(QFocusEvent *event) override;
+    bool focusNextPrevChild(bool next) override;
+
 private:
     struct Range {
         QSlider *slider;

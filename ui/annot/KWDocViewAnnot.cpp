@@ -183,7 +183,7 @@ void KWDocViewAnnot::add()
     const QPointer<KWDocViewAnnot> alive(this);
     const int page = sketch.page, type = sketch.style.type;
     const QVector<QPointF> points = sketch.points();
-    const bool may = mayChange(view(), KWRight::Annotates, type != AnnotDisplayMask);
+    const bool may = mayDraw(view(), type);
     if (alive)
         m_asked = AnnotSketch();
     if (!may)

@@ -321,6 +321,7 @@ void KWDocViewRevise::showEditor(const ReviseCard &card)
 {
     setCurrent(card.mark);
     m_edited = card.mark;
+    m_edited.remark = m_editor->toPlainText(); // other programs end its lines in other ways
     placeEditor();
     showWhole(m_editor->geometry());
     m_editor->show();

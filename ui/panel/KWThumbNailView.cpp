@@ -14,6 +14,12 @@
 
 static QSize pictureRoom() { return { dpiScaled(119), dpiScaled(169) }; }
 static const int captionHeight = 26;
+static const QSize least(2, 2); // that can be seen: of rolls, and of what a view shows of them
+
+static QSize fitted(const QSize &page)
+{
+    return page.scaled(pictureRoom(), Qt::KeepAspectRatio).expandedTo(least);
+}
 
 KWThumbNailView::KWThumbNailView(IKWDocViewScene *scene, QWidget *parent)
     : KWPanelView(QStringLiteral("缩略图"), scene, parent)
@@ -81,7 +87,7 @@ void KWThumbNailView::refreshView()
 QSize KWThumbNailView::pictureSize(int page) const
 {
     const QSize size = scene()->pageRect(page).size();
-    return size.isEmpty() ? pictureRoom() : size.scaled(pictureRoom(), Qt::KeepAspectRatio);
+    return size.isEmpty() ? pictureRoom() : fitted(size);
 }
 
 void KWThumbNailView::redraw()
@@ -128,7 +134,7 @@ void KWThumbNailView::takePictures()
         m_outdated.removeOne(row);
         if (picture.isNull() || !m_list->visibleItems().contains(item))
             continue;
-        m_list->setThumbSize(row, picture.size().scaled(pictureRoom(), Qt::KeepAspectRatio));
+        m_list->setThumbSize(row, fitted(picture.size()));
         item->setIcon(QIcon(picture));
     }
 }
@@ -140,10 +146,14 @@ void KWThumbNailView::updateDisplayArea()
     const QRect whole = item ? scene()->pageRect(page) : QRect();
     if (whole.isEmpty())
         return;
-    const double ratio = double(m_list->thumbSize(page - 1).width()) / whole.width();
+    const QSizeF thumb = m_list->thumbSize(page - 1); // rounded: each side has a ratio of its own
+    const double across = thumb.width() / whole.width(), down = thumb.height() / whole.height();
     const QRect part = scene()->visiblePageRect(page);
-    item->setData(KWListWidget::FrameRole,
-        QRectF(part.x() * ratio, part.y() * ratio, part.width() * ratio, part.height() * ratio).toRect());
+    QRect frame
+        = QRectF(part.x() * across, part.y() * down, part.width() * across, part.height() * down).toRect();
+    if (!part.isEmpty())
+        frame.setSize(frame.size().expandedTo(least));
+    item->setData(KWListWidget::FrameRole, frame);
     QListWidgetItem *framed = m_framedPage != page ? m_list->item(m_framedPage - 1) : nullptr;
     if (framed)
         framed->setData(KWListWidget::FrameRole, QRect());
@@ -160,16 +170,16 @@ bool KWThumbNailView::eventFilter(QObject *watched, QEvent *event)
 void KWThumbNailView::moveDisplayArea(QPoint delta)
 {
     const QRect whole = m_shown ? scene()->pageRect(m_framedPage) : QRect();
-    const int width = m_list->thumbSize(m_framedPage - 1).width();
-    if (whole.isEmpty() || width <= 0)
+    const QSize thumb = m_list->thumbSize(m_framedPage - 1);
+    if (whole.isEmpty() || thumb.isEmpty())
         return;
     const QRect part = scene()->visiblePageRect(m_framedPage);
-    const auto scroll = [&](QScrollBar *bar, int start, int length, int room, int by) {
-        const int distance = by * whole.width() / width;
+    const auto scroll = [&](QScrollBar *bar, int start, int length, int room, int by, int across) {
+        const int distance = int(qint64(by) * room / across);
         bar->setValue(bar->value() + qBound(0, start + distance, qMax(0, room - length)) - start);
     };
-    scroll(scene()->verticalScrollBar(), part.y(), part.height(), whole.height(), delta.y());
-    scroll(scene()->horizontalScrollBar(), part.x(), part.width(), whole.width(), delta.x());
+    scroll(scene()->verticalScrollBar(), part.y(), part.height(), whole.height(), delta.y(), thumb.height());
+    scroll(scene()->horizontalScrollBar(), part.x(), part.width(), whole.width(), delta.x(), thumb.width());
 }
 
 // Follows the page view, at most once in 20 ms, and ends on the last page told.

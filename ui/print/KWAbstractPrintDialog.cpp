@@ -81,6 +81,10 @@ KWAbstractPrintDialog::KWAbstractPrintDialog(IKWDocument *document, QWidget *par
         if (box->isCheckable())
             connect(box, &QAbstractButton::toggled, this, &KWAbstractPrintDialog::onChanged);
     }
+    connect(m_paper, QOverload<int>::of(&QComboBox::activated), this, [this] {
+        m_paperChosen = true;
+        onChanged();
+    });
     connect(m_margin, QOverload<int>::of(&QSpinBox::valueChanged), this, &KWAbstractPrintDialog::onChanged);
     connect(m_range, &QLineEdit::textChanged, this, &KWAbstractPrintDialog::onChanged);
     connect(m_method, QOverload<int>::of(&QComboBox::currentIndexChanged), this,
@@ -436,8 +440,13 @@ void KWAbstractPrintDialog::updatePages()
     QVector<int> pages = pagesOfRange(range, m_scope->currentIndex(), m_pageCount);
     if (m_reverse->isChecked() && !printsLastPaperFirst())
         std::reverse(pages.begin(), pages.end());
-    if (pages != m_pages)
+    if (pages != m_pages) {
         m_position = 0;
+        m_largest = QSizeF();
+        for (int i = 0; m_document && i < pages.size(); ++i)
+            m_largest = m_largest.expandedTo(
+                QSizeF(m_document->pageSize(pages[i])) * 72 / m_document->pixelsPerInch(pages[i]));
+    }
     m_pages = pages;
     m_position -= m_position % step();
     updateNavigation();
@@ -521,7 +530,9 @@ void KWAbstractPrintDialog::askPrinter()
 
 PrinterSheet KWAbstractPrintDialog::sheet() const
 {
-    return sheetOf(m_facts.name == m_printer->currentText() ? m_facts : PrinterFacts(), paper());
+    const bool follows = !m_paperChosen && m_method->currentIndex() == PrintLayout::PageOnSheet;
+    return sheetOf(m_facts.name == m_printer->currentText() ? m_facts : PrinterFacts(), paper(),
+        { follows ? m_largest : QSizeF(), m_fit->isChecked() });
 }
 
 PrintLayout KWAbstractPrintDialog::layoutOfSheets() const

@@ -100,6 +100,7 @@ private:
     int m_currentPage = 1, m_pageCount = 0;
     int m_position = 0;   // of the first page shown, in the list
     QVector<int> m_pages; // in the order of printing
+    QSizeF m_largest;     // that holds each of them; points
     QString m_pdfFile;
     std::optional<bool> m_shortEdge; // on which two-sided paper is turned; none: as its pages are read
     bool m_writesFiles = true;
@@ -109,6 +110,7 @@ private:
     int m_request = 0;
     PrinterFacts m_facts; // of the last printer that was asked
     bool m_asking = false;
+    bool m_paperChosen = false; // by the user
 
     QWidget *m_content;
     QLabel *m_preview, *m_pageDesc;

@@ -63,6 +63,9 @@ bool PrintLayout::readsAcross(const PageSize &pageSize) const
     return (sheet.width() > sheet.height()) != (!pages.isEmpty() && isTurned(pageSize(pages.first())));
 }
 
+// In its true size a page lies on the sheet as on its own paper, which may have been printed before: there the
+// printer's margins move nothing, they only cut. Of one that is larger than the paper the areas that are to be
+// printed come to the middle, the first one where there is no room for all.
 PrintedPart PrintLayout::onePage(int page, const QSizeF &size) const
 {
     PrintedPart part;
@@ -73,13 +76,31 @@ PrintedPart PrintLayout::onePage(int page, const QSizeF &size) const
     const double zoom = scale > 0
         ? scale * 72 / inch
         : qMin(printable.width() / upright.width(), printable.height() / upright.height());
-    const QSizeF shown = upright.boundedTo(printable.size() / zoom);
-    const QSizeF cut = (upright - shown) / (centred ? 2 : 1);
-    const QPointF corner = centred ? QPointF(cut.width(), cut.height()) : QPointF();
+    const QRectF room = scale == 1 ? QRectF(QPointF(), sheet) : printable;
+    QRectF whole(room.topLeft(), upright * zoom);
+    if (centred)
+        whole.moveCenter(room.center());
+    if (areas.contains(page) && (whole.width() > sheet.width() + 1 || whole.height() > sheet.height() + 1)) {
+        QRectF all, first;
+        for (const QRectF &area : areas[page]) {
+            const QRectF lying = part.turned
+                ? QRectF(area.top(), size.width() - area.right(), area.height(), area.width())
+                : area;
+            const QRectF there(whole.topLeft() + lying.topLeft() * zoom, lying.size() * zoom);
+            first = first.isNull() ? there : first;
+            all |= there;
+        }
+        const bool fits = all.width() <= printable.width() && all.height() <= printable.height();
+        whole.translate(printable.center() - (fits ? all : first).center());
+    }
+    if (!whole.intersects(printable)) // a label
+        whole.moveTopLeft(printable.topLeft());
+    part.place = whole & printable;
+    const QPointF corner = (part.place.topLeft() - whole.topLeft()) / zoom;
+    const QSizeF shown = part.place.size() / zoom;
     part.clip = part.turned
         ? QRectF(size.width() - corner.y() - shown.height(), corner.x(), shown.height(), shown.width())
         : QRectF(corner, shown);
-    part.place = centred ? centredIn(printable, shown * zoom) : QRectF(printable.topLeft(), shown * zoom);
     return part;
 }
 

@@ -1,6 +1,8 @@
 #include "ui/print/Printers.h"
 
+#include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <functional>
 #include <future>
 #include <map>
@@ -23,6 +25,7 @@
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
 #include "ui/widgets/KWLongWork.h"
+#include "ui/widgets/PaperSizes.h"
 
 QString pdfFilePrinter() { return QStringLiteral("打印到PDF文件"); }
 
@@ -95,7 +98,9 @@ PrinterFacts factsOf(const QString &name)
     QPrinter device(info, QPrinter::HighResolution);
     const auto marginsOf = [&device](const QPageSize &paper) {
         device.setPageSize(paper);
-        return device.pageLayout().margins(QPageLayout::Point);
+        QPageLayout layout = device.pageLayout(); // its own margins are a wish, wider than a label bears
+        layout.setUnits(QPageLayout::Point);
+        return layout.minimumMargins();
     };
     PrinterFacts facts;
     facts.name = name;
@@ -202,18 +207,52 @@ static bool isAlike(const QSizeF &a, const QSizeF &b) // points; as printers and
     return qAbs(a.width() - b.width()) < 6 && qAbs(a.height() - b.height()) < 6;
 }
 
-static PrinterPaper takenPaper(const PrinterFacts &printer, const QPageSize &wanted)
+static bool isListed(const QSizeF &size)
 {
+    return std::any_of(paperSizes().begin(), paperSizes().end(), [&size](const PaperSize &paper) {
+        return isAlike(QSizeF(paper.width, paper.height) * 72 / 25.4, size);
+    });
+}
+
+// A roll is as long as the page that was made for it.
+static PrinterPaper asLongAs(const PrintedPage &page, const PrinterFacts &printer, const PrinterPaper &usual)
+{
+    const QSizeF size = usual.size.size(QPageSize::Point);
+    const QMarginsF &margins = printer.margins;
+    const double width = size.width() - margins.left() - margins.right(), nearly = 0.15;
+    if (page.size.isEmpty() || qAbs(page.size.width() - size.width()) > size.width() * nearly)
+        return usual;
+    const double length = page.size.height() * (page.shrinks ? width / page.size.width() : 1)
+        + margins.top() + margins.bottom();
+    const QSizeF roll(size.width(), std::ceil(length));
+    if (length <= size.height() || roll.boundedTo(printer.most) != roll
+        || roll.expandedTo(printer.least) != roll)
+        return usual;
+    return { QPageSize(roll, QPageSize::Point), margins };
+}
+
+static PrinterPaper takenPaper(const PrinterFacts &printer, const QPageSize &wanted, const PrintedPage &page)
+{
+    const auto find = [&printer](const auto &is) {
+        const auto found = std::find_if(printer.papers.begin(), printer.papers.end(), is);
+        return found == printer.papers.end() ? nullptr : &*found;
+    };
     const QSizeF size = wanted.size(QPageSize::Point);
-    const PrinterPaper *usual = nullptr;
-    for (const PrinterPaper &paper : printer.papers) {
-        if (isAlike(paper.size.size(QPageSize::Point), size))
-            return paper;
-        if (paper.size.isEquivalentTo(printer.usual))
-            usual = &paper;
-    }
+    const auto isLabel = [&page](const PrinterPaper &paper) {
+        const QSizeF label = paper.size.size(QPageSize::Point);
+        return isAlike(label, page.size) || isAlike(label, page.size.transposed());
+    };
+    const PrinterPaper *usual
+        = find([&](const PrinterPaper &paper) { return paper.size.isEquivalentTo(printer.usual); });
+    // Nobody can choose a label, which the list of papers lacks: it is the one that the page was made for.
+    if (usual && !isListed(usual->size.size(QPageSize::Point)))
+        if (const PrinterPaper *label = isLabel(*usual) ? usual : find(isLabel))
+            return *label;
+    if (const PrinterPaper *listed = find(
+            [&](const PrinterPaper &paper) { return isAlike(paper.size.size(QPageSize::Point), size); }))
+        return *listed;
     const bool any = size.boundedTo(printer.most) == size && size.expandedTo(printer.least) == size;
-    return any || !usual ? PrinterPaper{ wanted, printer.margins } : *usual;
+    return any || !usual ? PrinterPaper{ wanted, printer.margins } : asLongAs(page, printer, *usual);
 }
 
 // Which way round the print system turns a sheet that lies on its side depends on the printer.
@@ -226,9 +265,9 @@ QRectF printableArea(QSizeF sheet, QPageLayout::Orientation lies, const QMargins
     return reached.isEmpty() ? whole : reached;
 }
 
-PrinterSheet sheetOf(const PrinterFacts &printer, const QPageLayout &chosen)
+PrinterSheet sheetOf(const PrinterFacts &printer, const QPageLayout &chosen, const PrintedPage &page)
 {
-    const PrinterPaper paper = takenPaper(printer, chosen.pageSize());
+    const PrinterPaper paper = takenPaper(printer, chosen.pageSize(), page);
     const QSizeF size = QPageLayout(paper.size, chosen.orientation(), QMarginsF())
                             .fullRect(QPageLayout::Point)
                             .size();

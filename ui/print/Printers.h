@@ -57,7 +57,13 @@ struct PrinterSheet {
     QSizeF size;      // as it lies before the reader; points, as the next
     QRectF printable; // the part that the printer reaches
 };
-KW_EXPORT PrinterSheet sheetOf(const PrinterFacts &printer, const QPageLayout &chosen);
+// The largest page that gets a sheet of its own.
+struct PrintedPage {
+    QSizeF size;         // points; empty: its sheet does not follow from it
+    bool shrinks = true; // to the width of the paper
+};
+KW_EXPORT PrinterSheet sheetOf(
+    const PrinterFacts &printer, const QPageLayout &chosen, const PrintedPage &page = {});
 // The part of a sheet that lies that way, by the margins of the paper held upright.
 KW_EXPORT QRectF printableArea(QSizeF sheet, QPageLayout::Orientation lies, const QMarginsF &margins);
 

@@ -64,9 +64,7 @@ void KWMenuItem::focusInEvent(QFocusEvent *event)
 
 void KWMenuItem::keyPressEvent(QKeyEvent *event)
 {
-    if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
-        click();
-    else if (event->key() >= Qt::Key_Left && event->key() <= Qt::Key_Down)
+    if (event->key() >= Qt::Key_Left && event->key() <= Qt::Key_Down)
         event->ignore(); // the menu's, which knows the way
     else
         QAbstractButton::keyPressEvent(event);

@@ -3,7 +3,6 @@
 #include <QAbstractButton>
 #include <QEvent>
 #include <QHBoxLayout>
-#include <QKeyEvent>
 #include <QPushButton>
 #include <QStackedWidget>
 
@@ -140,6 +139,7 @@ KWRibbonPage *KWRibbonBar::addTab(const QString &id, const QString &text)
     m_captions->addWidget(caption);
     m_tabs.append(caption);
     m_pages->addWidget(page);
+    markCurrentTab(m_pages->currentIndex());
     return page;
 }
 
@@ -149,16 +149,6 @@ bool KWRibbonBar::event(QEvent *event)
     if (event->type() == QEvent::StyleChange || event->type() == QEvent::Polish) // these set Qt's own margins
         layout()->setContentsMargins(0, 0, 0, 0);
     return result;
-}
-
-// Enter, which Qt's buttons leave, presses them as it does in menus.
-void KWRibbonBar::keyPressEvent(QKeyEvent *event)
-{
-    auto *button = qobject_cast<QAbstractButton *>(focusWidget());
-    if (button && (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter))
-        button->click();
-    else
-        QToolBar::keyPressEvent(event);
 }
 
 int KWRibbonBar::indexOf(const QString &id) const

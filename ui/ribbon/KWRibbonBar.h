@@ -39,7 +39,6 @@ signals:
 
 protected:
     bool event(QEvent *event) override;
-    void keyPressEvent(QKeyEvent *event) override;
 
 private:
     int indexOf(const QString &id) const;

@@ -1,5 +1,6 @@
 #include "ui/ribbon/KWRibbonPage.h"
 
+#include <QApplication>
 #include <QGridLayout>
 #include <QLabel>
 #include <QPainter>
@@ -13,6 +14,8 @@ namespace {
 
 const int contentHeight = 66;
 const int captionHeight = 17;
+
+int arrowWidth() { return dpiScaled(16); }
 
 } // namespace
 
@@ -164,6 +167,10 @@ KWRibbonPage::KWRibbonPage(QWidget *parent)
         arrow->setFocusPolicy(Qt::NoFocus);
         connect(arrow, &QToolButton::clicked, this, [=] { scrollBy(arrow == m_left ? -step : step); });
     }
+    connect(qApp, &QApplication::focusChanged, m_content, [this](QWidget *, const QWidget *control) {
+        if (control && m_content->isAncestorOf(control))
+            scrollTo(control);
+    });
 }
 
 KWRibbonGroup *KWRibbonPage::addGroup(const QString &text)
@@ -212,14 +219,22 @@ bool KWRibbonPage::eventFilter(QObject *watched, QEvent *event)
     return QWidget::eventFilter(watched, event);
 }
 
+void KWRibbonPage::scrollTo(const QWidget *control)
+{
+    const int left = control->mapTo(this, QPoint()).x(), right = left + control->width();
+    if (left < arrowWidth())
+        scrollBy(left - arrowWidth());
+    else if (right > width() - arrowWidth())
+        scrollBy(right - width() + arrowWidth());
+}
+
 void KWRibbonPage::scrollBy(int pixels)
 {
     const int hidden = qMax(0, m_content->width() - width());
     m_offset = qBound(0, m_offset + pixels, hidden);
     m_content->move(-m_offset, 0);
-    const int arrowWidth = dpiScaled(16);
-    m_left->setGeometry(0, 0, arrowWidth, height());
-    m_right->setGeometry(width() - arrowWidth, 0, arrowWidth, height());
+    m_left->setGeometry(0, 0, arrowWidth(), height());
+    m_right->setGeometry(width() - arrowWidth(), 0, arrowWidth(), height());
     m_left->setVisible(m_offset > 0);
     m_right->setVisible(m_offset < hidden);
     m_left->raise();

@@ -57,7 +57,7 @@ private:
 };
 
 // The groups of one tab. Where room is short the boxes become compact, the last one first; what still does
-// not fit is reached with arrows at the ends or the wheel.
+// not fit is reached with arrows at the ends or the wheel, and shows when it gets the keys.
 class KWRibbonPage : public QWidget {
     Q_OBJECT
 public:
@@ -74,6 +74,7 @@ protected:
 private:
     void fit();
     void scrollBy(int pixels);
+    void scrollTo(const QWidget *control);
 
     bool m_fitting = false;
     QWidget *m_content;

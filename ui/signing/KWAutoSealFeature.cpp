@@ -123,6 +123,13 @@ bool readPoint(const QString &text, QPointF *point)
     return parts.size() == 2 && isX && isY;
 }
 
+// A place is told in the log, a text that is looked for is not.
+QString placeToLog(const QString &pos)
+{
+    QPointF point;
+    return readPoint(pos, &point) ? pos : kwLengthOf(pos);
+}
+
 QPointF middleOf(const stTextChars &hit)
 {
     return (hit.first().rect.topLeft() + hit.last().rect.bottomRight()) / 2;
@@ -285,7 +292,7 @@ bool KWAutoSealFeature::finish(const stSealData &seal, int seals)
 int KWAutoSealFeature::createSignature(const QString &keySN, const QString &sealIndex, const QString &pin,
     int mode, int page, const QString &pos, const QString &param)
 {
-    KW_INFO(KWLogSign, QStringLiteral("CreateSignature: pos %1 area %2").arg(pos, param));
+    KW_INFO(KWLogSign, QStringLiteral("CreateSignature: pos %1 area %2").arg(placeToLog(pos), param));
     const bool hasPage = document() && page >= 1 && page <= document()->pageCount();
     if (!(hasPage || refuse(noPlace)) || !mayBegin())
         return -1;
@@ -317,7 +324,7 @@ bool KWAutoSealFeature::signOnPages(
 bool KWAutoSealFeature::seriesSignature(const QString &keySN, const QString &sealIndex, const QString &pin,
     int mode, int startPage, int endPage, const QString &pos, const QString &param, int align)
 {
-    KW_INFO(KWLogSign, QStringLiteral("SeriesSignature: pos %1 area %2").arg(pos, param));
+    KW_INFO(KWLogSign, QStringLiteral("SeriesSignature: pos %1 area %2").arg(placeToLog(pos), param));
     if (!mayBegin())
         return false;
     const int index = sealIndexOf(sealIndex);
@@ -330,7 +337,7 @@ bool KWAutoSealFeature::seriesSignature(const QString &keySN, const QString &sea
 int KWAutoSealFeature::createSignatureByImage(const QString &keySN, const QString &pin, const QString &image,
     int width, int height, int mode, int startPage, int endPage, const QString &pos, const QString &param)
 {
-    KW_INFO(KWLogSign, QStringLiteral("CreateSignatureByImage: pos %1 area %2").arg(pos, param));
+    KW_INFO(KWLogSign, QStringLiteral("CreateSignatureByImage: pos %1 area %2").arg(placeToLog(pos), param));
     if (!mayBegin())
         return -1;
     QByteArray bytes = QByteArray::fromBase64(image.toLatin1());
@@ -383,7 +390,7 @@ bool KWAutoSealFeature::shares(int ratioMode, const QString &ratios, stSealData 
 int KWAutoSealFeature::createStraddleSignature(int sealIndex, const QString &pin, const QString &pos,
     int ratioMode, int pages, const QString &ratios, const QString &area)
 {
-    KW_INFO(KWLogSign, QStringLiteral("CreateStraddleSignature: pos %1 area %2").arg(pos, area));
+    KW_INFO(KWLogSign, QStringLiteral("CreateStraddleSignature: pos %1 area %2").arg(placeToLog(pos), area));
     if (!mayBegin())
         return -1;
     const Login login(document(), whileThere(), QString(), pin, sealIndex);

@@ -97,7 +97,7 @@ bool KWMarksFeature::addMark(const KWWatermarkParam &mark, int kind)
 bool KWMarksFeature::AddWaterMark(int startPage, int endPage, const QString &text, int opacity, int fontSize,
     int rotation, bool behind, int x, int y, const QString &, const QString &colour, int alignment, double)
 {
-    KW_INFO(KWLogAnnot, QStringLiteral("AddWaterMark text(%1)").arg(text));
+    KW_INFO(KWLogAnnot, QStringLiteral("AddWaterMark text%1").arg(kwLengthOf(text)));
     if (!document())
         return false;
     if (document()->signatureCount() > 0) {
@@ -119,7 +119,8 @@ bool KWMarksFeature::AddWaterMark(int startPage, int endPage, const QString &tex
 bool KWMarksFeature::PrintWaterMark(
     const QString &text, const QString &fontName, int fontSize, int red, int green, int blue, int rotation)
 {
-    KW_INFO(KWLogAnnot, QStringLiteral("PrintWaterMark strContent(%1) strFName(%2)").arg(text, fontName));
+    KW_INFO(KWLogAnnot,
+        QStringLiteral("PrintWaterMark strContent%1 strFName(%2)").arg(kwLengthOf(text), fontName));
     KWWatermarkParam mark = textMark(text, fontName, fontSize);
     mark.opacity = 0.5;
     mark.color = QColor(red, green, blue);

@@ -236,7 +236,7 @@ bool KWDocViewScene::setOpeParam(const QString &json)
     const QJsonObject request = QJsonDocument::fromJson(json.toUtf8()).object();
     if (!d || !request.contains("header"))
         return false;
-    KW_INFO(KWLogAnnot, QStringLiteral("setOpeParam(%1)").arg(json));
+    KW_INFO(KWLogAnnot, QStringLiteral("setOpeParam(%1)").arg(request["header"].toString()));
     if (request["header"].toString() != QLatin1String("AddAnnot_Point"))
         return true;
     IKWDocAnnotManager *annots = d->document->annotManager();

@@ -1,5 +1,6 @@
 #include "ui/view/KWFindDialog.h"
 
+#include <QApplication>
 #include <QCheckBox>
 #include <QGridLayout>
 #include <QLabel>
@@ -18,6 +19,7 @@
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
 #include "ui/widgets/KWTools.h"
+#include "ui/widgets/TypedAhead.h"
 
 KWFindDialog::KWFindDialog(IKWMainWindow *window)
     : KWDialog(window)
@@ -53,6 +55,8 @@ KWFindDialog::KWFindDialog(IKWMainWindow *window)
         auto *again = new QShortcut(backward ? Qt::SHIFT + Qt::Key_F3 : int(Qt::Key_F3), this);
         connect(again, &QShortcut::activated, this, [this, backward] { find(backward); });
     }
+    connect(new QShortcut(QKeySequence(QStringLiteral("Ctrl+F")), this), &QShortcut::activated, this,
+        &KWFindDialog::awaitWord);
     // It was said of another document.
     connect(window->titleBar()->navigationBar(), &KWNavigationBar::currentChanged, m_message, &QLabel::clear);
     // Later: the tab is still there while its document closes.
@@ -86,11 +90,32 @@ void KWFindDialog::showBeside(QWidget *pages)
     }
     show();
     activateWindow();
+    awaitWord();
+    IKWChildFrame *frame = m_window->currentChildFrame();
+    m_awaitsKeys = !isActiveWindow() && frame && !TypedAhead::in(frame);
+    if (m_awaitsKeys)
+        qApp->installEventFilter(this);
 }
 
-void KWFindDialog::showEvent(QShowEvent *event)
+// Until this window has the keys, the screen sends them to the pages. While a large document opens that is
+// most of a word, and its rest would find something else.
+bool KWFindDialog::eventFilter(QObject *watched, QEvent *event)
 {
-    KWDialog::showEvent(event);
+    if (m_awaitsKeys && (isActiveWindow() || isHidden() || event->type() == QEvent::MouseButtonPress)) {
+        m_awaitsKeys = false;
+        qApp->removeEventFilter(this);
+    }
+    if (m_awaitsKeys && event->type() == QEvent::KeyPress && watched->isWidgetType()
+        && static_cast<QWidget *>(watched)->window() == parentWidget()->window()) {
+        QCoreApplication::sendEvent(m_text, event);
+        event->accept(); // or it would come again for what lies below the pages
+        return true;
+    }
+    return KWDialog::eventFilter(watched, event);
+}
+
+void KWFindDialog::awaitWord()
+{
     m_text->setFocus();
     m_text->selectAll();
 }

@@ -4,6 +4,7 @@
 #include <QAbstractItemView>
 #include <QApplication>
 #include <QComboBox>
+#include <QDialog>
 #include <QDir>
 #include <QFile>
 #include <QFontDatabase>
@@ -24,6 +25,7 @@
 #include "base/IKWThemeManager.h"
 #include "ui/widgets/AccessibleNames.h"
 #include "ui/widgets/Composed.h"
+#include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/SlipGuard.h"
 #include "ui/widgets/TextColours.h"
 
@@ -96,6 +98,26 @@ public:
         QKeyEvent redo(QEvent::KeyPress, Qt::Key_Z, Qt::ControlModifier | Qt::ShiftModifier);
         QApplication::sendEvent(watched, &redo);
         event->setAccepted(redo.isAccepted());
+        return true;
+    }
+};
+
+// Enter presses the button that has the keys, as it does in dialogs, where Qt sees to it. A mark of work under
+// way is no such place: an Enter that was meant for what went before must not end the work.
+class EnterKey : public QObject {
+public:
+    using QObject::QObject;
+    bool eventFilter(QObject *watched, QEvent *event) override
+    {
+        const auto *key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent *>(event) : nullptr;
+        if (!key || (key->key() != Qt::Key_Return && key->key() != Qt::Key_Enter) || key->isAutoRepeat())
+            return false;
+        auto *button = qobject_cast<QAbstractButton *>(watched);
+        if (!button || qobject_cast<QDialog *>(button->window())
+            || qobject_cast<KWBusyMark *>(button->parentWidget()))
+            return false;
+        event->accept();
+        button->click();
         return true;
     }
 };
@@ -422,6 +444,7 @@ void prepareWindows()
     watchComposing();
     qApp->installEventFilter(new OneLook(qApp));
     qApp->installEventFilter(new RedoKey(qApp));
+    qApp->installEventFilter(new EnterKey(qApp));
     QApplication::setFont(themeFont(12));
     QApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
     QApplication::setAttribute(Qt::AA_ForceRasterWidgets); // OpenGL takes 50 MB and a fifth of a second

@@ -177,6 +177,7 @@ bool KWFixedChildFrame::saveCopy(const QString &fileName, bool embedFonts)
     const bool converts = changesFormat(m_document, fileName);
     const bool inPlace = !embedFonts && isOwnFile(fileName);
     QString lacking;
+    const QString damage = m_document->damage(); // saving mends the file, but brings nothing back
     const bool saved = converts ? m_document->exportToFile(fileName, QStringLiteral("all"), &lacking)
         : inPlace               ? saveInPlace()
                                 : m_document->saveAs(fileName, embedFonts, true);
@@ -190,6 +191,8 @@ bool KWFixedChildFrame::saveCopy(const QString &fileName, bool embedFonts)
         showStatusTip(QStringLiteral("已导出为 %1").arg(QFileInfo(fileName).fileName()), this);
     } else {
         m_mends = true; // the new file is no evidence
+        if (!damage.isEmpty()) // users have the bar above the pages
+            tellHost(this, QStringLiteral("已保存，但原文件已损坏：") + damage);
         m_creationFlag = false;
         if (!inPlace)
             m_origin.clear();

@@ -534,16 +534,7 @@ kwpw_object *ofd_create_object(fz_context *ctx, ofd_page *page, int kind)
         ofd_throw(ctx, OFD_ERROR_ARGUMENT, "Unsupported object type: %d", kind);
     char id[16];
     ofd_page_load_objects(ctx, page);
-    ofd_xml *root = readPart(ctx, page->doc, page->fix->path);
-    ofd_xml *content = ofd_ensure_element(ctx, root, "Content");
-    ofd_xml *layer = fz_xml_find_down(content, "Layer");
-    if (!layer) {
-        snprintf(id, sizeof id, "%d", ofd_take_unit_id(ctx, page->doc));
-        layer = kw_xml_append_child(ctx, content, "Layer", kw_xml_new_attribute(ctx, "ID", id));
-    }
-    // New objects lie on top.
-    for (ofd_xml *next = layer; next; next = fz_xml_find_next(next, "Layer"))
-        layer = next;
+    ofd_xml *const layer = ofd_top_layer(ctx, page->doc, readPart(ctx, page->doc, page->fix->path));
     const char *tag = "";
     for (const auto &known : kinds)
         tag = known.kind == kind ? known.tag : tag;

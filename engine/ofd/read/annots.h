@@ -19,6 +19,7 @@ struct ofd_annot {
     pdf_annot *twin = nullptr;
     pdf_obj *link = nullptr; // of a link, instead
     std::string looks;
+    fz_rect stands = { 1, 1, 0, 0 }; // where that has it, in millimetres; at first nowhere
     kw_pdf_common_looks *common = nullptr; // while the same one comes onto many pages
 };
 

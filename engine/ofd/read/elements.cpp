@@ -1,5 +1,7 @@
 #include "engine/ofd/read/elements.h"
 
+#include "engine/fitz/util.h"
+
 #include <algorithm>
 #include <strings.h>
 #include <unordered_map>
@@ -119,10 +121,10 @@ struct Schema {
         below.resize(numbers.size() + 1);
         for (const auto &row : types) {
             int order = 0;
-            for (const std::string_view group : split(row.children, ' ')) {
+            for (const std::string_view group : kw_split(row.children, ' ')) {
                 const bool repeats = group.back() == '*';
                 ++order;
-                for (const std::string_view child : split(group.substr(0, group.size() - repeats), '|')) {
+                for (const std::string_view child : kw_split(group.substr(0, group.size() - repeats), '|')) {
                     const size_t equals = child.find('=');
                     const std::string_view name = child.substr(0, equals);
                     const auto type = numbers.find(equals == child.npos ? name : child.substr(equals + 1));
@@ -139,17 +141,6 @@ struct Schema {
             usual[name] = number;
             kinds.emplace(name, XML_DESCRIBES);
         }
-    }
-
-    static std::vector<std::string_view> split(std::string_view text, char mark)
-    {
-        std::vector<std::string_view> parts;
-        for (size_t from = 0; from < text.size();) {
-            const size_t end = std::min(text.find(mark, from), text.size());
-            parts.push_back(text.substr(from, end - from));
-            from = end + 1;
-        }
-        return parts;
     }
 
     Place place(int type, std::string_view name) const
@@ -305,18 +296,20 @@ static bool isDecided(std::string_view text)
         || (text.size() == 4 && !strncasecmp(text.data(), "true", 4));
 }
 
-// Digits before the point; an exponent may mean any number of them.
+// Digits before the point; an exponent that makes a number larger may mean any number of them.
 static int longestNumber(std::string_view text)
 {
     const int unknown = 99;
     int longest = 0, digits = 0;
     bool fraction = false;
-    for (const char letter : text)
-        if (letter >= '0' && letter <= '9') {
+    for (size_t i = 0; i < text.size(); ++i)
+        if (const char letter = text[i]; letter >= '0' && letter <= '9') {
             digits += !fraction && (digits || letter != '0');
             longest = std::max(longest, digits);
         } else {
-            longest = digits && (letter == 'e' || letter == 'E') ? unknown : longest;
+            const bool isLarge = (letter == 'e' || letter == 'E') && i && text[i - 1] <= '9'
+                && text.find_first_of("-0", i) != i + 1;
+            longest = isLarge ? unknown : longest;
             fraction = letter == '.';
             digits = 0;
         }

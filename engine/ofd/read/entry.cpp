@@ -1,6 +1,7 @@
 #include "engine/ofd/read/entry.h"
 
 #include "engine/fitz/budget.h"
+#include "engine/fitz/util.h"
 #include "engine/fitz/zip_reader.h"
 #include "engine/ofd/protect/encryption.h"
 
@@ -139,6 +140,7 @@ static void cache(ofd_document *doc, ofd_entry *entry)
     ++entry->refs;
     doc->entries.push_back(entry);
     doc->entry_index[entry->path] = entry;
+    doc->names_taken.emplace(kw_ascii_lower(entry->path), 0);
 }
 
 static void hold(ofd_page *page, ofd_entry *entry)
@@ -310,6 +312,7 @@ void ofd_forget_entry(fz_context *ctx, ofd_document *doc, ofd_entry *entry)
         return;
     doc->entries.erase(found);
     doc->entry_index.erase(entry->path);
+    doc->names_taken.erase(kw_ascii_lower(entry->path));
     entry->cached = false;
     ofd_drop_entry(ctx, entry);
 }
@@ -322,6 +325,7 @@ void ofd_drop_entry_list(fz_context *ctx, ofd_document *doc)
     }
     doc->entries.clear();
     doc->entry_index.clear();
+    doc->names_taken.clear();
 }
 
 fz_buffer *ofd_entry_to_buffer(fz_context *ctx, ofd_document *doc, ofd_entry *entry)

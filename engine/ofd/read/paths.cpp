@@ -1,5 +1,6 @@
 #include "engine/ofd/read/paths.h"
 
+#include "engine/fitz/util.h"
 #include "engine/fitz/zip_reader.h"
 #include "engine/ofd/protect/encryption.h"
 #include "engine/ofd/read/elements.h"
@@ -97,10 +98,8 @@ std::string ofd_find_part(fz_context *ctx, ofd_document *doc, const std::string 
 
 bool ofd_is_part_taken(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
-    const auto isIt = [&path](
-                          const ofd_entry *entry) { return !strcasecmp(entry->path.c_str(), path.c_str()); };
     return ofd_has_part(ctx, doc, path) || ofd_has_folded_archive_entry(doc->archive, path.c_str())
-        || std::any_of(doc->entries.begin(), doc->entries.end(), isIt)
+        || doc->names_taken.count(kw_ascii_lower(path))
         || !ofd_find_protected_part(doc, path).empty();
 }
 
@@ -119,10 +118,16 @@ std::string ofd_free_part(fz_context *ctx, ofd_document *doc, const std::string 
 {
     const size_t point = path.rfind('.'),
                  stem = point == path.npos || point < path.rfind('/') ? path.size() : point;
-    std::string free = path;
-    for (int number = 1; ofd_is_part_taken(ctx, doc, free); ++number)
-        free = path.substr(0, stem) + "_" + std::to_string(number) + path.substr(stem);
-    return free;
+    if (!ofd_is_part_taken(ctx, doc, path))
+        return path;
+    const auto named = [&](int number) {
+        return path.substr(0, stem) + "_" + std::to_string(number) + path.substr(stem);
+    };
+    int &last = doc->names_taken[kw_ascii_lower(path)];
+    if (!ofd_is_part_taken(ctx, doc, named(last))) // that change was put back
+        last = 0;
+    while (ofd_is_part_taken(ctx, doc, named(++last))) { }
+    return named(last);
 }
 
 std::string ofd_part_path(fz_context *ctx, ofd_document *doc, const std::string &folder, const char *location)

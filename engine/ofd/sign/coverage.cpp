@@ -10,6 +10,7 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
+#include "engine/ofd/sign/damage.h"
 #include "engine/ofd/sign/parts.h"
 #include "engine/ofd/sign/signatures.h"
 #include "engine/table/kwpw_ops.h"
@@ -84,7 +85,12 @@ struct Search {
             checkResources(file, &shared);
         for (const ofd_template_page &page : doc->templates)
             note("TemplatePage " + std::to_string(page.id), page.base_loc, doc->active->doc_root, &shared);
-        checkAnnotations(ofd_get_annotations_path(ctx, doc));
+        const std::string annotations = ofd_get_annotations_path(ctx, doc);
+        const ofd_tree listed(ctx, doc, annotations);
+        for (ofd_xml *page : kw_xml_children(listed.root, "Page"))
+            if (const char *id = fz_xml_att(page, "PageID"))
+                note(std::string("Annotations ") + id, ofd_listed_page_file(ctx, doc, annotations, page),
+                    annotations, &shared);
         for (const auto &[part, role] : shown) { // a page may have resources of its own, beside these
             const std::vector<std::string> files = ofd_facts_of(ctx, doc, part).page_resources;
             known_ids own;
@@ -147,15 +153,6 @@ struct Search {
                     doubt("图片的颜色配置改变了内容", picture);
             }
     }
-
-    void checkAnnotations(const std::string &path)
-    {
-        const ofd_tree tree(ctx, doc, path);
-        for (ofd_xml *page : kw_xml_children(tree.root, "Page"))
-            if (const char *id = fz_xml_att(page, "PageID"))
-                note(std::string("Annotations ") + id, ofd_listed_page_file(ctx, doc, path, page), path,
-                    &shared);
-    }
 };
 
 // Of the parts, wherever they lie in the file.
@@ -205,11 +202,8 @@ const char *ofd_sealing_doubt(fz_context *ctx, ofd_document *doc)
 
 static bool isDigest(const std::string &digest, const char *stated)
 {
-    const auto digits = reinterpret_cast<const unsigned char *>(digest.data());
-    if (base64_standard_encode(digits, digest.size()) == stated) // else it may be written in another way
-        return !digest.empty();
     std::vector<unsigned char> bytes;
-    return base64_standard_decode(stated, &bytes)
+    return !digest.empty() && base64_standard_decode(stated, &bytes)
         && der_bytes{ bytes.data(), bytes.size() } == der_from(digest);
 }
 
@@ -232,10 +226,11 @@ static kw_found checkReference(fz_context *ctx, ofd_document *doc, ofd_provider 
         covered->erase(place);
         return code == SIGN_PROVIDER_FAILED ? kw_found{ SES_UNSUPPORTED, "摘要算法未知：" + method }
             : code == OFD_ERROR_NO_PART && isLocked ? kw_found{ PART_LOCKED, "", reference.file }
-                                                    : kw_found{ code, "文件缺失或无法读取", reference.file };
+                                                    : kw_found{ code, "文件缺失或无法读取",
+                                                  ofd_place_of_part(doc, reference.path) };
     }
     return { isDigest(place->second, reference.value) ? 0 : int(KWPW_PART_CHANGED), "内容与签章时不同",
-        reference.file };
+        ofd_place_of_part(doc, reference.path) };
 }
 
 static ofd_xml *referencesOf(const ofd_tree &signature)
@@ -310,44 +305,38 @@ static std::vector<std::string> pagesBelow(fz_context *ctx, ofd_document *doc, c
 static std::set<std::string> looksBelow(fz_context *ctx, ofd_document *doc, const std::string &root)
 {
     const ofd_tree tree(ctx, doc, root);
-    ofd_xml *const common = fz_xml_find_down(tree.root, "CommonData");
-    const auto textOf = [](ofd_xml *node) { return ofd_text(kw_xml_get_text(node)); };
-    const auto partAt = [&](const std::string &location) {
-        return ofd_part_name(doc, ofd_part_path(ctx, doc, ofd_path_folder(root), location.c_str()));
-    };
-    std::string area = "area";
-    for (const char *box : { "PhysicalBox", "ApplicationBox", "ContentBox", "BleedBox" })
-        area += '\n' + textOf(fz_xml_find_down(fz_xml_find_down(common, "PageArea"), box));
-    std::set<std::string> looks = { area, "colours " + textOf(fz_xml_find_down(common, "DefaultCS")) };
-    for (const char *list : { "PublicRes", "DocumentRes" })
-        for (ofd_xml *node : kw_xml_children(common, list))
-            looks.insert(partAt(textOf(node)));
-    for (ofd_xml *node : kw_xml_children(common, "TemplatePage"))
-        looks.insert(ofd_text(fz_xml_att(node, "ID")) + ' ' + partAt(ofd_text(fz_xml_att(node, "BaseLoc"))));
+    std::set<std::string> looks = { ofd_path_folder(root) }; // where what they name lies
+    for (ofd_xml *node : kw_xml_children(fz_xml_find_down(tree.root, "CommonData")))
+        if (!fz_xml_is_tag(node, "MaxUnitID"))
+            looks.insert(ofd_take_content(ctx, kw_xml_element_to_buffer(ctx, node)));
     return looks;
 }
 
 // Another version of this document, where one of the two has all pages of the other and then some. The seal
-// stands in both, and speaks of its own.
-static bool coversContinuedVersion(
-    fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, bool *looks_the_same)
+// stands in both, and speaks of its own. What a shorter one has left out may change how its pages look. 0 when
+// it is none.
+static int judgeContinuedVersion(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered)
 {
     if (doc->active->versions.size() < 2 || covered.count(ofd_part_name(doc, doc->active->doc_root)))
-        return false;
+        return 0;
     const std::set<std::string> looks = looksBelow(ctx, doc, doc->active->doc_root);
     std::vector<std::string> shown;
     for (const fixpage *page : doc->pages)
         shown.push_back(ofd_part_name(doc, page->path));
-    const std::vector<std::string> roots = ofd_version_roots(ctx, doc);
-    return std::any_of(roots.begin(), roots.end(), [&](const std::string &root) {
+    for (const std::string &root : ofd_version_roots(ctx, doc)) {
         if (!covered.count(ofd_part_name(doc, root)))
-            return false;
+            continue;
         const std::vector<std::string> pages = pagesBelow(ctx, doc, root);
         const size_t shared = std::min(pages.size(), shown.size());
+        if (shared == 0 || !std::equal(pages.begin(), pages.begin() + long(shared), shown.begin()))
+            continue;
         const std::set<std::string> signedLooks = looksBelow(ctx, doc, root);
-        *looks_the_same = std::includes(looks.begin(), looks.end(), signedLooks.begin(), signedLooks.end());
-        return shared > 0 && std::equal(pages.begin(), pages.begin() + long(shared), shown.begin());
-    });
+        return pages.size() > shown.size() ? LONGER_VERSION
+            : std::includes(looks.begin(), looks.end(), signedLooks.begin(), signedLooks.end())
+            ? CONTINUED_VERSION
+            : PARTLY_COVERED;
+    }
+    return 0;
 }
 
 // Page numbers are free for anybody who writes a document of his own around the signed parts. Where the
@@ -372,13 +361,8 @@ static std::string openPartsText(int open)
         { KWPW_OPEN_ATTACHMENTS, "附件" }, { KWPW_OPEN_TAGS, "语义标签" } };
     std::string text;
     for (const auto &[part, name] : names)
-        if (open & part) {
-            open &= ~part;
-            text += (text.empty()                                             ? ""
-                            : open & (KWPW_OPEN_ATTACHMENTS | KWPW_OPEN_TAGS) ? "、"
-                                                                              : "和")
-                + std::string(name);
-        }
+        if (open & part)
+            text += (text.empty() ? "" : "、") + std::string(name);
     return text;
 }
 
@@ -408,14 +392,13 @@ void ofd_judge_coverage(
     const auto coversOther = [&] { return coversOtherRoot(ctx, doc, covered); };
     kw_findings *found = &signature->findings;
     // Whoever may change the choice could have another of the covered documents shown in place of this one.
-    bool looksTheSame = false;
-    const bool isContinued = !whole && coversContinuedVersion(ctx, doc, covered, &looksTheSame);
-    if (!whole && (!coversPage || isSealedElsewhere(ctx, doc, covered, signature, isContinued)))
+    const int continued = whole ? 0 : judgeContinuedVersion(ctx, doc, covered);
+    if (!whole && (!coversPage || isSealedElsewhere(ctx, doc, covered, signature, continued)))
         found->push_back({ (doc->bodies.size() > 1 || doc->active->versions.size() > 1) && coversOther()
                 ? OTHER_VERSION
                 : OTHER_DOCUMENT });
-    else if (isContinued && looksTheSame)
-        found->push_back({ CONTINUED_VERSION });
+    else if (continued && continued != PARTLY_COVERED)
+        found->push_back({ continued });
     else if (!whole || (!coversChoice(ctx, doc, covered) && coversOther()))
         found->push_back({ PARTLY_COVERED, open ? "不受该签章保护" : "", open ? *open : "" });
     const kw_findings readings = findOtherReadings(ctx, doc);
@@ -428,14 +411,11 @@ int ofd_list_open_annots(fz_context *ctx, ofd_document *doc, std::vector<int> *p
 {
     // A signature that is not good protects nothing. Nor do strangers, who may have come later, where
     // somebody has signed who is known.
-    std::vector<const ofd_signature *> good, known;
-    for (const ofd_signature *signature : doc->signatures)
-        if (signature->coverage_known) {
-            good.push_back(signature);
-            if (!signature->by_stranger)
-                known.push_back(signature);
-        }
-    const auto &protecting = known.empty() ? good : known;
+    std::vector<const ofd_signature *> protecting;
+    for (const bool strangers : { false, true })
+        if (protecting.empty())
+            std::copy_if(doc->signatures.begin(), doc->signatures.end(), std::back_inserter(protecting),
+                [=](const auto *one) { return one->coverage_known && one->by_stranger == strangers; });
     if (protecting.empty())
         return 0;
     auto paths = ofd_list_annot_paths(ctx, doc);

@@ -37,25 +37,13 @@ bool lacksSignatures(fz_context *ctx, ofd_document *doc)
     });
 }
 
-std::string shownName(const ofd_document *doc, const ofd_zip_entry *part)
-{
-    const std::string path = "/" + part->name;
-    for (const fixpage *fix : doc->pages)
-        if (fix->path == path)
-            return kw_page_place(fix->number);
-    return part->name;
-}
-
 void ignoreBytes(void *, const unsigned char *, size_t) { }
 
 // `reads` what nobody has read yet. What was changed or deleted since counts no more. A part that is called
 // otherwise in the directory than where it lies seems never to have been there.
 void findTorn(fz_context *ctx, ofd_document *doc, bool reads, kw_losses *found)
 {
-    for (int i = 0; i < fz_count_archive_entries(ctx, doc->archive); ++i) {
-        const ofd_zip_entry *part = ofd_archive_entry_at(doc->archive, i);
-        if (!part)
-            continue;
+    for (const ofd_zip_entry *part : kw_zip_entries(doc->archive)) {
         fz_try(ctx)
         {
             if (reads && ofd_sum_of(part) == SUM_UNKNOWN)
@@ -71,11 +59,18 @@ void findTorn(fz_context *ctx, ofd_document *doc, bool reads, kw_losses *found)
         if (reads && ofd_is_misnamed(ctx, doc->archive, part))
             found->push_back({ KW_PAGES_LACK, "的名称已损坏", part->name });
         if (ofd_is_torn(part) && (cached == doc->entry_index.end() || cached->second->state == ENTRY_CLEAN))
-            found->push_back({ KW_PAGES_LACK, "已损坏", shownName(doc, part) });
+            found->push_back({ KW_PAGES_LACK, "已损坏", ofd_place_of_part(doc, "/" + part->name) });
     }
 }
 
 } // namespace
+
+std::string ofd_place_of_part(const ofd_document *doc, const std::string &path)
+{
+    const auto isIt = [&path](const fixpage *fix) { return fix->path == path; };
+    const auto page = std::find_if(doc->pages.begin(), doc->pages.end(), isIt);
+    return page == doc->pages.end() ? path.substr(1) : kw_page_place((*page)->number);
+}
 
 void ofd_find_damage(fz_context *ctx, ofd_document *doc, kw_damage_search search, kw_losses *found)
 {

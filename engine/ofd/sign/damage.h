@@ -9,4 +9,7 @@
 // May raise.
 void ofd_find_damage(fz_context *ctx, ofd_document *doc, kw_damage_search search, kw_losses *found);
 
+// For the user: the page that it draws, else its name.
+std::string ofd_place_of_part(const ofd_document *doc, const std::string &path);
+
 #endif

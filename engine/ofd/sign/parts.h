@@ -60,7 +60,7 @@ struct ofd_part_facts {
     bool is_root = false;     // it can be opened as a document: OFD.xml alone decides which of them is shown
     bool substitutes = false; // it may have pictures that printers get others for
     bool tells_printing = false;
-    bool is_far = false;                     // its numbers are so long that a part of some place may be lost
+    bool is_far = false; // its numbers are so long that a part of some place may be lost
     int letter = 0;                          // kw_xml_letter
     std::vector<std::string> page_resources; // the files that a page or template names, as it names them
 };

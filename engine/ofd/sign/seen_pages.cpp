@@ -16,7 +16,6 @@
 #include "engine/records/find_out.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 
 namespace {
@@ -127,6 +126,16 @@ bool isOpen(ofd_document *doc, const ofd_signature *signature, const std::string
     return signature && signature->open_annotations.count(ofd_part_name(doc, annotations));
 }
 
+// The first page for which `judge(page, annotations)` finds something, or nothing out.
+template <class Judge> kw_finding<int> findPage(fz_context *ctx, ofd_document *doc, const Judge &judge)
+{
+    auto paths = ofd_list_annot_paths(ctx, doc);
+    for (const fixpage *page : doc->pages)
+        if (const Answer answer = judge(page, paths[page->id]); answer.value || answer.untold)
+            return { page->number, answer.untold };
+    return {};
+}
+
 } // namespace
 
 kw_finding<int> ofd_find_covered_page(
@@ -134,86 +143,30 @@ kw_finding<int> ofd_find_covered_page(
 {
     if (signature->open_annotations.empty())
         return {};
-    auto paths = ofd_list_annot_paths(ctx, doc);
-    for (const fixpage *page : doc->pages) {
-        const std::string &path = paths[page->id];
-        const Answer answer = !path.empty() && isOpen(doc, signature, path)
-            ? ask(ctx, doc, page, isCovered, masks, "covered")
-            : Answer();
-        if (answer.value || answer.untold)
-            return { page->number, answer.untold };
-    }
-    return {};
-}
-
-static const double farthest = 1e6; // mm
-
-// Whether large numbers cancel out there: they are held with 24 binary digits.
-static bool losesPlace(double first, double second, double third, double fourth)
-{
-    const double onPage = 1e5; // mm
-    return std::fabs(first + second + third + fourth) < onPage
-        && std::max({ std::fabs(first), std::fabs(second), std::fabs(third), std::fabs(fourth) }) > farthest;
-}
-
-static bool losesPlaces(ofd_xml *element, fz_matrix matrix, fz_point corner)
-{
-    if (fz_xml_att(element, "Boundary")) { // an object
-        const ofd_box box = ofd_parse_box(fz_xml_att(element, "Boundary"));
-        matrix = ofd_parse_ctm(fz_xml_att(element, "CTM"));
-        corner = { box.x, box.y };
-        if (std::max(std::fabs(box.x), std::fabs(box.y)) > farthest)
-            return true;
-    }
-    const auto lost = [&](double x, double y) {
-        return losesPlace(x * matrix.a, y * matrix.c, matrix.e, corner.x)
-            || losesPlace(x * matrix.b, y * matrix.d, matrix.f, corner.y);
-    };
-    bool any = lost(ofd_float_attribute(element, "X", 0), ofd_float_attribute(element, "Y", 0));
-    const char *text = fz_xml_is_tag(element, "AbbreviatedData") ? kw_xml_get_text(element) : nullptr;
-    float before = 0;
-    for (const char *end = text; text && *text && !any; text = std::max(end, text + 1)) {
-        const float number = ofd_parse_float(text, &end);
-        any = end != text && lost(before, number);
-        before = number;
-    }
-    for (ofd_xml *child = fz_xml_down(element); child && !any; child = fz_xml_next(child))
-        any = losesPlaces(child, matrix, corner);
-    return any;
-}
-
-static bool drawsFar(fz_context *ctx, ofd_document *doc, const std::string &path)
-{
-    const ofd_tree tree(ctx, doc, ofd_facts_of(ctx, doc, path).is_far ? path : "");
-    return tree.root && losesPlaces(tree.root, fz_identity, {});
+    return findPage(ctx, doc, [&](const fixpage *page, const std::string &annotations) {
+        return isOpen(doc, signature, annotations) ? ask(ctx, doc, page, isCovered, masks, "covered")
+                                                   : Answer();
+    });
 }
 
 kw_finding<int> ofd_find_two_faced_page(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
 {
-    if (doc->pages.empty()) // as long as a protected document is locked
-        return {};
-    bool anySubstitutes = false;
-    for (const auto &[path, role] : ofd_list_shown_parts(ctx, doc)) {
-        if (role != PART_CONTENT) // templates and resources belong to any page
-            continue;
-        if (drawsFar(ctx, doc, path))
-            return { 1, nullptr };
-        anySubstitutes = anySubstitutes || ofd_facts_of(ctx, doc, path).substitutes;
-    }
-    auto paths = ofd_list_annot_paths(ctx, doc);
-    for (const fixpage *page : doc->pages) {
-        if (drawsFar(ctx, doc, page->path))
-            return { page->number, nullptr };
-        const std::string &path = paths[page->id];
+    bool substitutes = false, isFar = false;
+    for (const auto &[path, role] : ofd_list_shown_parts(ctx, doc))
+        if (role == PART_CONTENT) { // templates and resources belong to any page
+            const ofd_part_facts &facts = ofd_facts_of(ctx, doc, path);
+            substitutes = substitutes || facts.substitutes;
+            isFar = isFar || facts.is_far;
+        }
+    return findPage(ctx, doc, [&](const fixpage *page, const std::string &path) {
+        const ofd_part_facts &facts = ofd_facts_of(ctx, doc, page->path);
         const bool annots = !path.empty() && !isOpen(doc, signature, path)
             && ofd_has_one_sided_annots(ctx, doc, path);
-        const Answer answer = anySubstitutes || annots || ofd_facts_of(ctx, doc, page->path).substitutes
+        return isFar || facts.is_far ? Answer{ true, nullptr }
+            : substitutes || annots || facts.substitutes
             ? ask(ctx, doc, page, isTwoFaced, annots ? PART_ANNOTS | PART_PRINT_MASKS : 0, "two-faced")
             : Answer();
-        if (answer.value || answer.untold)
-            return { page->number, answer.untold };
-    }
-    return {};
+    });
 }
 
 // ---- seals ----

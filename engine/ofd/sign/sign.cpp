@@ -5,11 +5,13 @@
 #include "crypto/ses.h"
 #include "engine/fitz/errors.h"
 #include "engine/fitz/zip_writer.h"
+#include "engine/ofd/edit/annot_edit.h"
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/bodies.h"
 #include "engine/ofd/read/docinfo.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/sign/parts.h"
@@ -210,36 +212,37 @@ static int removeFromList(fz_context *ctx, ofd_document *doc, const std::string 
     return code;
 }
 
+// Frees it.
+static int removeSignature(fz_context *ctx, ofd_document *doc, ofd_signature *signature)
+{
+    if (const int code = removeFromList(ctx, doc, signature->path))
+        return code;
+    deleteFiles(ctx, doc, signature->path);
+    doc->signatures.erase(std::find(doc->signatures.begin(), doc->signatures.end(), signature));
+    ofd_drop_signature(ctx, signature);
+    return 0;
+}
+
 int ofd_cancel_signature(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature)
 {
-    const auto found = std::find(doc->signatures.begin(), doc->signatures.end(), signature);
-    if (found == doc->signatures.end() || !doc->active)
+    if (!std::count(doc->signatures.begin(), doc->signatures.end(), signature))
         return OFD_ERROR_ARGUMENT;
     ofd_signature_files files;
     int code = ofd_read_signature_files(ctx, doc, signature->path, &files);
     if (!code && files.signed_value.empty())
         code = OFD_ERROR_NO_PART;
     code = code ? code : provider->cancel(files.signed_value);
-    code = code ? code : removeFromList(ctx, doc, signature->path);
-    if (code)
-        return code;
-    deleteFiles(ctx, doc, signature->path);
-    doc->signatures.erase(found);
-    ofd_drop_signature(ctx, signature);
-    return 0;
+    return code ? code : removeSignature(ctx, doc, signature);
 }
 
 int ofd_clear_signatures(fz_context *ctx, ofd_document *doc)
 {
     if (!doc->active || doc->active->signatures.empty())
         return OFD_ERROR_NO_NODE;
-    const int code = removeList(ctx, doc);
-    if (code)
-        return code;
-    for (const ofd_signature *signature : doc->signatures)
-        deleteFiles(ctx, doc, signature->path);
-    ofd_drop_signatures(ctx, doc);
-    return 0;
+    int code = 0;
+    while (!code && !doc->signatures.empty())
+        code = removeSignature(ctx, doc, doc->signatures.back());
+    return code || doc->active->signatures.empty() ? code : removeList(ctx, doc);
 }
 
 // ---- on their way from one copy of a document to another ----
@@ -324,28 +327,17 @@ int ofd_import_signature_files(fz_context *ctx, ofd_document *doc, der_bytes blo
 
 // ---- zip files ----
 
-static void writeZip(fz_context *ctx, const Files *files, fz_output *out)
-{
-    kw_with(ctx, ofd_new_zip_writer(ctx, out), ofd_drop_zip_writer, [=](ofd_zip_writer *writer) {
-        for (int i = 0; i < 3; ++i)
-            kw_with(ctx, ofd_new_bytes(ctx, files->bytes[i]), fz_drop_buffer,
-                [=](fz_buffer *bytes) { ofd_write_zip_entry(ctx, writer, names[i], bytes); });
-        ofd_close_zip_writer(ctx, writer, nullptr);
-    });
-    fz_close_output(ctx, out);
-}
-
 int ofd_export_signature_zip(
     fz_context *ctx, ofd_document *doc, const ofd_signature *signature, std::string *zip)
 {
     return kw_with_new<Files>(ctx, [=](Files *files) {
         const int code = collect(ctx, doc, signature, files);
         if (!code)
-            kw_with(ctx, fz_new_buffer(ctx, 0), fz_drop_buffer, [=](fz_buffer *bytes) {
-                kw_with(ctx, fz_new_output_with_buffer(ctx, bytes), fz_drop_output,
-                    [=](fz_output *out) { writeZip(ctx, files, out); });
-                zip->assign(reinterpret_cast<char *>(bytes->data), bytes->len);
-            });
+            *zip = ofd_take_content(ctx, kw_new_zip(ctx, [=](ofd_zip_writer *writer) {
+                for (int i = 0; i < 3; ++i)
+                    kw_with(ctx, ofd_new_bytes(ctx, files->bytes[i]), fz_drop_buffer,
+                        [=](fz_buffer *bytes) { ofd_write_zip_entry(ctx, writer, names[i], bytes); });
+            }));
         return code;
     });
 }
@@ -353,9 +345,8 @@ int ofd_export_signature_zip(
 // False when there is anything else.
 static bool readZip(fz_context *ctx, fz_archive *archive, Files *files)
 {
-    for (int i = 0; i < fz_count_archive_entries(ctx, archive); ++i) {
-        const ofd_zip_entry *entry = ofd_archive_entry_at(archive, i);
-        std::string *file = entry ? fileNamed(files, entry->name) : nullptr;
+    for (const ofd_zip_entry *entry : kw_zip_entries(archive)) {
+        std::string *const file = fileNamed(files, entry->name);
         if (!file)
             return false;
         *file = ofd_take_content(ctx, fz_read_archive_entry(ctx, archive, entry->name.c_str()));
@@ -471,18 +462,17 @@ int addReferences(fz_context *ctx, ofd_document *doc, ofd_provider *provider, co
 
 void addStamps(fz_context *ctx, const ofd_sign_request &request, int signature, ofd_xml *info)
 {
-    const auto boxText = [](const ofd_box &box) { return ofd_numbers_text({ box.x, box.y, box.w, box.h }); };
     int number = 0;
     for (const ofd_page_signature &stamp : request.stamps) {
         // No two may have the same in one file. Who reads a number finds the signature's in each: "3", "3_2".
         const std::string id = std::to_string(signature) + (++number > 1 ? "_" + std::to_string(number) : "");
         ofd_xml *node = kw_xml_append_child(ctx, info, "StampAnnot",
             kw_xml_new_attribute_list(ctx, 3, "PageRef", std::to_string(stamp.page_id).c_str(), "ID",
-                id.c_str(), "Boundary", boxText(ofd_turned_box(stamp.box, stamp.turned)).c_str()));
+                id.c_str(), "Boundary", ofd_box_text(ofd_turned_box(stamp.box, stamp.turned)).c_str()));
         if (stamp.turned)
             kw_xml_set_attribute(ctx, node, "Rotate", std::to_string(stamp.turned).c_str());
         if (request.clipped)
-            kw_xml_set_attribute(ctx, node, "Clip", boxText(stamp.clip).c_str());
+            kw_xml_set_attribute(ctx, node, "Clip", ofd_box_text(stamp.clip).c_str());
     }
 }
 
@@ -536,55 +526,27 @@ int sign(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const ofd_s
     return entry.commit(xml, request.plain ? "" : request.seal, value);
 }
 
-// The annotation that shows the signature is changed, too.
-int whyNotNamed(fz_context *ctx, ofd_document *doc, ofd_annot *annot)
+// The annotation that shows the signature names it, as long as there is one.
+int signWithAnnot(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const ofd_sign_request &request,
+    SignatureEntry &entry)
 {
-    ofd_entry *entry = annot ? ofd_annot_read_entry(ctx, annot) : nullptr;
-    const bool sealed = entry && ofd_is_sealed(ctx, doc, { entry->path });
-    ofd_drop_entry(ctx, entry);
-    return sealed ? DOCUMENT_CLOSED : 0;
+    const char name[] = "SignRef", *const named = ofd_annot_get_parameter(request.annot, name);
+    const std::string before = ofd_text(named);
+    ofd_entry *const part = ofd_annot_read_entry(ctx, request.annot);
+    const int state = ofd_entry_state(part);
+    ofd_annot_set_parameter(ctx, request.annot, name, std::to_string(entry.id).c_str());
+    ofd_set_entry_state(part, ENTRY_CHANGED);
+    const int code = sign(ctx, doc, provider, request, entry);
+    if (!code) {
+        ofd_stamp_by_annot(ctx, request.annot);
+    } else {
+        ofd_annot_set_parameter(ctx, request.annot, name, before.c_str());
+        if (part)
+            part->state = state;
+    }
+    ofd_drop_entry(ctx, part);
+    return code;
 }
-
-// The annotation's parameter that names its signature, taken back unless it is kept.
-class AnnotReference {
-public:
-    AnnotReference(fz_context *ctx, ofd_annot *annot, int id)
-        : ctx(ctx)
-        , entry(annot ? ofd_annot_read_entry(ctx, annot) : nullptr)
-        , state(ofd_entry_state(entry))
-    {
-        if (!entry)
-            return;
-        list = ofd_ensure_element(ctx, annot->element, "Parameters");
-        parameter = kw_xml_find_child_by_attribute(list, "Name", "SignRef");
-        if (!parameter)
-            parameter = kw_xml_append_child(
-                ctx, list, "Parameter", kw_xml_new_attribute(ctx, "Name", "SignRef"));
-        before = ofd_text(kw_xml_get_text(parameter));
-        kw_xml_set_text(ctx, parameter, std::to_string(id).c_str());
-        ofd_set_entry_state(entry, ENTRY_CHANGED);
-    }
-    ~AnnotReference()
-    {
-        if (entry && !kept) {
-            kw_xml_set_text(ctx, parameter, before.c_str());
-            if (before.empty())
-                kw_xml_remove(ctx, fz_xml_next(fz_xml_down(list)) ? parameter : list);
-            entry->state = state;
-        }
-        ofd_drop_entry(ctx, entry);
-    }
-    AnnotReference(const AnnotReference &) = delete;
-    AnnotReference &operator=(const AnnotReference &) = delete;
-    bool kept = false;
-
-private:
-    fz_context *ctx;
-    ofd_entry *entry;
-    int state;
-    ofd_xml *list = nullptr, *parameter = nullptr;
-    std::string before;
-};
 
 } // namespace
 
@@ -599,17 +561,14 @@ int ofd_sign(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const o
         return OFD_ERROR_GENERIC;
     }
     SignatureEntry entry(ctx, doc, request.plain);
-    const int state = entry.state() ? entry.state() : whyNotNamed(ctx, doc, request.annot);
+    const bool isClosed = request.annot
+        && ofd_is_sealed(ctx, doc, { request.annot->page->annotation_path }); // it changes, too
+    const int state = entry.state() || !isClosed ? entry.state() : int(DOCUMENT_CLOSED);
     if (const char *refusal = ofd_signing_refusal(state))
         provider->message = refusal;
     if (state)
         return state;
     ofd_delete_unused_parts(ctx, doc); // saving would change what is signed
     ofd_part_versions(ctx, doc);
-    AnnotReference reference(ctx, request.annot, entry.id);
-    const int code = sign(ctx, doc, provider, request, entry);
-    reference.kept = code == 0;
-    if (reference.kept && request.annot)
-        ofd_stamp_by_annot(ctx, request.annot);
-    return code;
+    return (request.annot ? signWithAnnot : sign)(ctx, doc, provider, request, entry);
 }

@@ -206,7 +206,9 @@ static void judgeLooks(
     };
     judge(ofd_find_covered_page(ctx, doc, signature), TEXT_COVERED, "批注是否遮盖了文档内容");
     judge(ofd_find_covered_page(ctx, doc, signature, true), MASKED, "遮罩是否遮盖了文档内容");
-    if (!signature->plain)
+    const bool isElsewhere = std::any_of(found->begin(), found->end(),
+        [](const kw_found &each) { return each.code == LONGER_VERSION; }); // so may be its page
+    if (!signature->plain && !isElsewhere)
         judge(ofd_lacks_seal(ctx, doc, signature, files), OTHER_PICTURE, "页面上的图案是不是这枚印章的图样");
     judge(ofd_find_two_faced_page(ctx, doc, signature), TWO_FACED, "打印的内容与屏幕上显示的是否相同");
 }
@@ -292,23 +294,6 @@ int ofd_verify_signature(
     return ofd_conclude(ctx, signature);
 }
 
-// The signed value that the entry names, against its bytes.
-static int verifyValueBeside(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_entry *entry)
-{
-    const std::string folder = ofd_path_folder(entry->path);
-    const char *name = kw_xml_get_text(fz_xml_find_down(entry->xml, "SignedValue"));
-    if (!name)
-        name = kw_xml_get_text(fz_xml_find_down(entry->xml, "SignedValueLoc"));
-    const std::string value = name ? ofd_read_part(ctx, doc, ofd_part_path(ctx, doc, folder, name))
-                                   : std::string();
-    if (value.empty())
-        return OFD_ERROR_NO_PART;
-    std::string digest;
-    const int code = ofd_digest_bytes(
-        provider, sm3_oid, der_from(ofd_read_part(ctx, doc, entry->path)), &digest);
-    return code ? code : verifyPlainValue(provider, digest, value);
-}
-
 // ---- the signed list of all parts ----
 
 static const char *const listPath = "/OFDEntries.xml";
@@ -323,7 +308,7 @@ static std::string digestOf(fz_context *ctx, ofd_document *doc, const ofd_saved_
     std::string digest;
     if (ofd_digest_part(ctx, doc, nullptr, sm3_oid, part, &digest))
         return {};
-    return base64_standard_encode(reinterpret_cast<const unsigned char *>(digest.data()), digest.size());
+    return base64_standard_encode(der_from(digest).data, digest.size());
 }
 
 ofd_xml *ofd_new_filelist(fz_context *ctx)
@@ -414,9 +399,13 @@ int ofd_verify_integrity(fz_context *ctx, ofd_document *doc, ofd_provider *provi
     if (!doc)
         return OFD_ERROR_ARGUMENT;
     const ofd_tree list(ctx, doc, listPath);
-    if (!list.entry)
+    const char *const location = kw_xml_get_text(fz_xml_find_down(list.root, "SignedValueLoc"));
+    const std::string value = location ? ofd_read_part(ctx, doc, ofd_part_path(ctx, doc, "/", location)) : "";
+    if (value.empty())
         return OFD_ERROR_NO_PART;
-    int code = verifyValueBeside(ctx, doc, provider, list.entry);
+    std::string digest;
+    int code = ofd_digest_bytes(provider, sm3_oid, der_from(ofd_read_part(ctx, doc, listPath)), &digest);
+    code = code ? code : verifyPlainValue(provider, digest, value);
     if (kw_is_wrong(code))
         fz_warn(ctx, "[ofd_verify_integrity]/OFDEntries.xml has been changed");
     else if (const int changed = ofd_verify_filelist(ctx, doc, list.root)) {
@@ -427,12 +416,6 @@ int ofd_verify_integrity(fz_context *ctx, ofd_document *doc, ofd_provider *provi
 }
 
 // ---- signatures that no list names ----
-
-static bool isSignature(fz_context *ctx, ofd_document *doc, const char *path)
-{
-    ofd_signature_files files;
-    return ofd_read_signature_files(ctx, doc, path, &files) == 0 && !files.signed_value.empty();
-}
 
 int ofd_count_unlisted_signatures(fz_context *ctx, ofd_document *doc)
 {
@@ -447,9 +430,9 @@ int ofd_count_unlisted_signatures(fz_context *ctx, ofd_document *doc)
         const char *path = fz_list_archive_entry(ctx, doc->archive, i);
         const std::string name = folded(path ? path : "");
         const std::string file = name.substr(name.rfind('/') + 1);
-        if (file.find("sign") != std::string::npos && ofd_is_xml_name(path) && !listed.count(name)
-            && isSignature(ctx, doc, path))
-            ++found;
+        ofd_signature_files files;
+        found += file.find("sign") != std::string::npos && ofd_is_xml_name(path) && !listed.count(name)
+            && !ofd_read_signature_files(ctx, doc, path, &files) && !files.signed_value.empty();
     }
     return found;
 }

@@ -29,11 +29,9 @@ static void writeParts(fz_context *ctx, fz_output *out, void *user)
     ofd_zip_writer *zip = ofd_new_zip_writer(ctx, out);
     fz_try(ctx)
     {
-        for (int i = 0; i < fz_count_archive_entries(ctx, archive); ++i) {
-            const ofd_zip_entry *entry = ofd_archive_entry_at(archive, i);
-            if (entry && !entry->name.empty() && entry->name.back() != '/')
+        for (const ofd_zip_entry *entry : kw_zip_entries(archive))
+            if (!entry->name.empty() && entry->name.back() != '/')
                 ofd_copy_zip_entry_raw(ctx, zip, archive, entry);
-        }
         ofd_close_zip_writer(ctx, zip, nullptr);
     }
     fz_always(ctx) ofd_drop_zip_writer(ctx, zip);

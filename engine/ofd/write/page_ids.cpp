@@ -2,6 +2,7 @@
 
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
@@ -124,4 +125,15 @@ ofd_entry *ofd_change_page_content(fz_context *ctx, ofd_document *doc, fixpage *
 {
     ofd_part_pages(ctx, doc);
     return ofd_read_entry_push(ctx, doc, nullptr, fix->path.c_str());
+}
+
+ofd_xml *ofd_top_layer(fz_context *ctx, ofd_document *doc, ofd_xml *page)
+{
+    ofd_xml *const content = ofd_ensure_element(ctx, page, "Content"), *layer = nullptr;
+    for (ofd_xml *node : kw_xml_children(content, "Layer"))
+        layer = node;
+    return layer || !content
+        ? layer
+        : kw_xml_append_child(ctx, content, "Layer",
+            kw_xml_new_attribute(ctx, "ID", std::to_string(ofd_take_unit_id(ctx, doc)).c_str()));
 }

@@ -8,5 +8,7 @@
 void ofd_part_pages(fz_context *ctx, ofd_document *doc);
 // The page's content, which is going to be changed on this page alone; the caller drops it.
 ofd_entry *ofd_change_page_content(fz_context *ctx, ofd_document *doc, fixpage *fix);
+// The layer above all others of a page's tree, made where there is none.
+ofd_xml *ofd_top_layer(fz_context *ctx, ofd_document *doc, ofd_xml *page);
 
 #endif

@@ -1,5 +1,6 @@
 #include "engine/ofd/write/save.h"
 
+#include "engine/fitz/errors.h"
 #include "engine/fitz/replace_file.h"
 #include "engine/fitz/zip_writer.h"
 #include "engine/ofd/write/deleted_page.h"
@@ -46,7 +47,7 @@ void addSorted(const Names &log, Names *order)
 }
 
 // Every part once. Parts stay where they stood; new ones follow.
-const std::vector<Part> *orderOf(fz_context *ctx, const Package &package)
+const std::vector<Part> *orderOf(const Package &package)
 {
     const ofd_document *doc = package.doc;
     const auto order = new std::vector<Part>;
@@ -68,12 +69,9 @@ const std::vector<Part> *orderOf(fz_context *ctx, const Package &package)
     if (package.sorted)
         addSorted(*doc->read_log, &log);
     std::for_each(log.begin(), log.end(), addNamed);
-    const int count = doc->archive ? fz_count_archive_entries(ctx, doc->archive) : 0;
-    for (int i = 0; i < count; ++i) {
-        const ofd_zip_entry *archived = ofd_archive_entry_at(doc->archive, i);
-        if (archived && archived->name.back() != '/')
+    for (const ofd_zip_entry *archived : kw_zip_entries(doc->archive))
+        if (archived->name.back() != '/')
             add(archived, nullptr);
-    }
     for (const ofd_entry *entry : doc->entries)
         addNamed(entry->path);
     return order;
@@ -112,7 +110,7 @@ void writePackage(fz_context *ctx, fz_output *out, void *user)
     ofd_zip_writer *zip = ofd_new_zip_writer(ctx, out);
     fz_try(ctx)
     {
-        package->order = orderOf(ctx, *package);
+        package->order = orderOf(*package);
         if (package->sorted)
             ofd_stamp_next_zip_entry(zip);
         for (size_t i = 0; i < package->order->size(); ++i)
@@ -248,6 +246,15 @@ fz_buffer *ofd_write_document_to_buffer(fz_context *ctx, ofd_document *doc)
     fz_catch(ctx) fz_warn(ctx, "cannot write the package: %s", fz_caught_message(ctx));
     ofd_encrypt_parts_done(ctx, doc, false);
     return buffer;
+}
+
+ofd_document *ofd_open_written_copy(fz_context *ctx, ofd_document *doc)
+{
+    fz_buffer *const bytes = ofd_write_document_to_buffer(ctx, doc);
+    if (!bytes)
+        ofd_throw(ctx, OFD_ERROR_RESOURCE, "the package cannot be written");
+    return kw_with(ctx, bytes, fz_drop_buffer,
+        [=](fz_buffer *written) { return ofd_open_document_with_buffer(ctx, written); });
 }
 
 void ofd_begin_sorted(ofd_document *doc)

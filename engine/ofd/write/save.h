@@ -10,6 +10,8 @@ int ofd_save_document_as(fz_context *ctx, ofd_document *doc, const char *path); 
 int ofd_save_copy(
     fz_context *ctx, ofd_document *doc, const char *path); // the document keeps its file and changes
 fz_buffer *ofd_write_document_to_buffer(fz_context *ctx, ofd_document *doc); // null on failure
+// The same document again, from what would be written. It may raise.
+ofd_document *ofd_open_written_copy(fz_context *ctx, ofd_document *doc);
 
 // A copy whose parts stand in the order in which showing the pages needs them, so that a reader who downloads
 // it sees the first pages early: begin, run the pages one by one with a mark behind each, save, end.

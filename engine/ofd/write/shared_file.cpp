@@ -24,20 +24,15 @@ bool sameEntry(const ofd_zip_entry *a, const ofd_zip_entry *b)
 }
 
 // The parts that differ between both archives, with their leading "/".
-std::vector<std::string> differences(fz_context *ctx, fz_archive *old, fz_archive *now)
+std::vector<std::string> differences(fz_archive *old, fz_archive *now)
 {
     std::vector<std::string> names;
-    for (fz_archive *archive : { old, now }) {
-        const int count = fz_count_archive_entries(ctx, archive);
-        for (int i = 0; i < count; ++i) {
-            const ofd_zip_entry *entry = ofd_archive_entry_at(archive, i);
-            if (!entry)
-                continue;
+    for (fz_archive *archive : { old, now })
+        for (const ofd_zip_entry *entry : kw_zip_entries(archive)) {
             const char *name = entry->name.c_str();
             if (!sameEntry(ofd_find_archive_entry(old, name), ofd_find_archive_entry(now, name)))
                 names.push_back("/" + entry->name);
         }
-    }
     return names;
 }
 
@@ -121,7 +116,7 @@ bool compare(fz_context *ctx, ofd_document *doc, file_now *file)
     file->archive = openFile(ctx, doc);
     if (!file->archive)
         return false;
-    file->names = differences(ctx, doc->archive, file->archive);
+    file->names = differences(doc->archive, file->archive);
     if (changesProtection(file->names))
         return false;
     ofd_name_protected_parts(doc, &file->names);

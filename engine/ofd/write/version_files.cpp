@@ -1,5 +1,6 @@
 #include "engine/ofd/write/version_files.h"
 
+#include "engine/fitz/util.h"
 #include "engine/ofd/read/bodies.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
@@ -48,13 +49,22 @@ bool ofd_has_other_versions(const ofd_document *doc)
 
 // ---- a new version ----
 
+// Else the names of a document that grows for decades would, too, until no folder takes them.
+static std::string withoutNumber(const std::string &path)
+{
+    const size_t end = std::min(path.rfind('.'), path.size());
+    const size_t last = path.substr(0, end).find_last_not_of("0123456789");
+    const bool numbered = last != path.npos && last + 1 < end && path[last] == '_';
+    return numbered ? path.substr(0, last) + path.substr(end) : path;
+}
+
 // "" when there is none.
 static std::string copyOfPart(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
     ofd_entry *entry = path.empty() ? nullptr : ofd_read_entry(ctx, doc, path.c_str());
     ofd_xml *copy = entry ? kw_xml_copy(ctx, nullptr, entry->xml) : nullptr;
     ofd_drop_entry(ctx, entry);
-    const std::string name = copy ? ofd_free_part(ctx, doc, path) : "";
+    const std::string name = copy ? ofd_free_part(ctx, doc, withoutNumber(path)) : "";
     if (copy)
         ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, name.c_str(), copy));
     return name;
@@ -341,7 +351,9 @@ private:
         if (!entry)
             return;
         doc->entry_index.erase(path);
+        doc->names_taken.erase(kw_ascii_lower(path));
         doc->entry_index[name] = entry;
+        doc->names_taken.emplace(kw_ascii_lower(name), 0);
         entry->path = name;
         entry->state = ENTRY_ADDED;
         fz_drop_buffer(ctx, entry->stored);
