@@ -29,6 +29,7 @@ KW_REDIRECT(fz_open_flated);
 KW_REDIRECT(pdf_dict_get);
 KW_REDIRECT(pdf_dict_get_inheritable);
 KW_REDIRECT(pdf_array_get);
+KW_REDIRECT(pdf_deep_copy_obj);
 KW_REDIRECT(fz_advance_glyph);
 KW_REDIRECT(fz_paint_shade);
 KW_REDIRECT(FT_Get_Char_Index);
@@ -45,6 +46,7 @@ namespace {
 
 const int64_t second = 1000000000; // in the processor's time
 const int64_t timeForByte = 10000, timeForPixel = 100;
+const unsigned stepsForLook = 32;
 const int64_t smallFile = 1 << 20; // has no more
 const int64_t leastMemory = 850 << 20, memoryForByte = 200, memoryForPixel = 16;
 
@@ -65,6 +67,7 @@ struct Thread {
     int destroying; // objects that an error passes: MuPDF would leave them, and that error, half done
     int exceptions; // that were under way when the budget was opened
     bool late; // it was refused memory because its time is over: making room helps nobody
+    int64_t untilEnd; // looks at the clock, for kw_end_budget_after; 0: it counts none
 };
 thread_local Thread own; // finding it takes as long as getting a block: each does so once
 
@@ -83,6 +86,10 @@ void end(Limit &page)
 
 bool isTimeOver(Thread &thread)
 {
+    if (thread.untilEnd && !--thread.untilEnd) {
+        thread.budget.left = processorTime() - thread.budget.started - thread.budget.own - 1;
+        thread.tick = 0;
+    }
     timespec tick;
     clock_gettime(CLOCK_MONOTONIC_COARSE, &tick);
     if (tick.tv_sec == thread.tick && tick.tv_nsec == thread.part)
@@ -99,6 +106,7 @@ bool isTimeOver(Thread &thread)
         return thread.page.over;
     }
     // Whoever undoes what was begun needs some time, too, but no one gets any for ever.
+    budget.lacks = budget.lacks || isSpent;
     if (isSpent)
         budget.left = beyond + (budget.own / 2 >> std::min(budget.refusals++, 30));
     return isSpent;
@@ -107,7 +115,7 @@ bool isTimeOver(Thread &thread)
 // Now and then whether the time is over.
 bool spend(Thread &thread, unsigned steps)
 {
-    if ((thread.steps += steps) < 32)
+    if ((thread.steps += steps) < stepsForLook)
         return false;
     thread.steps = 0;
     return thread.page.over || isTimeOver(thread);
@@ -193,7 +201,7 @@ kw_budget kw_open_budget(kw_costs *document, fz_context *ctx, double seconds)
     const int64_t callsCount = 1000; // what callers make of a document is no file
     const auto time = int64_t(seconds * second);
     own.budget = { leastMemory, 0, processorTime(), time / 6, document && document->exhausted ? 0 : time, 0,
-        nullptr, ctx, 0 };
+        nullptr, ctx, 0, false };
     kw_read_file_of(document ? document->read += callsCount : 0);
     own.budget.document = document;
     own.tick = 0;
@@ -251,6 +259,12 @@ void kw_spend(fz_context *ctx, unsigned steps)
         kwpw_give_up_page(ctx);
 }
 
+void kw_refuse_remains(fz_context *ctx)
+{
+    if (own.budget.most && own.budget.lacks)
+        ofd_throw(ctx, OFD_ERROR_RESOURCE, "a part of the document took too much");
+}
+
 // Nothing is raised where something is being cleared away, or past a lock.
 static void refuse(Thread &thread)
 {
@@ -265,6 +279,14 @@ void kw_spend(unsigned steps)
     Thread &thread = own;
     if (spend(thread, steps))
         refuse(thread);
+}
+
+int64_t kw_end_budget_after(int64_t steps)
+{
+    const int64_t before = own.untilEnd * stepsForLook;
+    own.untilEnd = steps ? steps / stepsForLook + 1 : 0;
+    own.steps = stepsForLook - 1 - unsigned(steps % stepsForLook);
+    return before;
 }
 
 void kw_hold_lock(int count) { own.locks += count; }
@@ -407,6 +429,19 @@ pdf_obj *__wrap_pdf_array_get(fz_context *ctx, pdf_obj *array, int index)
     return __real_pdf_array_get(ctx, array, index);
 }
 
+// Who changes an object puts it into a new table first, and leaves a copy in the old one. While that is made
+// both tables own it, and would both drop it.
+pdf_obj *__wrap_pdf_deep_copy_obj(fz_context *ctx, pdf_obj *object)
+{
+    pdf_obj *copy = nullptr;
+    fz_var(copy);
+    kw_grant_memory(1);
+    fz_try(ctx) copy = __real_pdf_deep_copy_obj(ctx, object);
+    fz_always(ctx) kw_grant_memory(-1);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return copy;
+}
+
 // Who lays out lines looks through the rest of the text for each of them.
 float __wrap_fz_advance_glyph(fz_context *ctx, fz_font *font, int glyph, int vertical)
 {
@@ -438,7 +473,9 @@ int __wrap_ucdn_get_script(uint32_t letter)
 // MuPDF gives up what it keeps, one thing after the other, for memory that a page gets no more.
 int __wrap_fz_store_scavenge(fz_context *ctx, size_t size, int *phase)
 {
-    return own.late ? 0 : __real_fz_store_scavenge(ctx, size, phase);
+    const int found = own.late ? 0 : __real_fz_store_scavenge(ctx, size, phase);
+    own.budget.lacks = own.budget.lacks || !found;
+    return found;
 }
 
 // A few bytes may unpack to more blanks than anybody can read, and these take no memory.
