@@ -3,7 +3,7 @@
 #include "engine/fitz/pdf_words.h"
 
 #include <string>
-#include <unordered_set>
+#include <unordered_map>
 
 namespace {
 
@@ -13,18 +13,17 @@ const std::string_view names[] = {
 #undef PDF_MAKE_NAME
 };
 
-std::unordered_set<uint64_t> findNeighbours()
+std::unordered_map<uint64_t, kw_pdf_spelling> findNeighbours()
 {
     const size_t shortest = 4; // people choose names for fonts and pictures, too
-    const int otherCase = 5;   // "title" is a slip
-    std::unordered_set<uint64_t> sums;
+    const int otherCase = 5;
+    std::unordered_map<uint64_t, kw_pdf_spelling> sums;
     for (const std::string_view name : names)
         for (size_t i = 0; i < name.size() && name.size() >= shortest; ++i)
             for (int bit = 0; bit < 8; ++bit) {
                 std::string wrong(name);
                 wrong[i] = char(wrong[i] ^ 1 << bit);
-                if (i || bit != otherCase)
-                    sums.insert(kw_pdf_sum_of(KW_NAME, wrong));
+                sums[kw_pdf_sum_of(KW_NAME, wrong)] = i || bit != otherCase ? KW_WRONG_BIT : KW_OTHER_CASE;
             }
     for (const std::string_view name : names)
         sums.erase(kw_pdf_sum_of(KW_NAME, name));
@@ -33,8 +32,9 @@ std::unordered_set<uint64_t> findNeighbours()
 
 } // namespace
 
-bool kw_pdf_is_misspelt(uint64_t sum)
+kw_pdf_spelling kw_pdf_spelling_of(uint64_t sum)
 {
-    static const std::unordered_set<uint64_t> neighbours = findNeighbours();
-    return neighbours.count(sum) != 0;
+    static const std::unordered_map<uint64_t, kw_pdf_spelling> neighbours = findNeighbours();
+    const auto found = neighbours.find(sum);
+    return found == neighbours.end() ? KW_SPELT_WELL : found->second;
 }
