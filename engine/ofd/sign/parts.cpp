@@ -234,7 +234,9 @@ static void readFacts(fz_context *ctx, const unsigned char *data, size_t length,
     const int mostDigits = 8; // together: below that no place is lost
     const char annots[] = "PageAnnot";
     const bool mayBeAnnots = memmem(data, std::min<size_t>(length, 400), annots, strlen(annots));
-    facts->substitutes = kw_xml_may_mention(data, length, "Substitution");
+    for (const char *name : { "Substitution", "BlendMode", "TQMask" })
+        facts->substitutes = facts->substitutes
+            || ((!mayBeAnnots || *name == 'S') && kw_xml_may_mention(data, length, name));
     ofd_longest_numbers = {};
     facts->letter = kw_xml_by_the_letter(data, length, OFD_NAMESPACE_HOST, ofd_schema);
     facts->is_far = ofd_longest_numbers.matrix + ofd_longest_numbers.place > mostDigits;
