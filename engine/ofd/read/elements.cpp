@@ -104,7 +104,8 @@ static const struct {
     { "PhysicalBox", '4' }, { "ApplicationBox", '4' }, { "ReadDirection", '#' }, { "CharDirection", '#' },
     { "CodePosition", '#' }, { "CodeCount", '#' }, { "GlyphCount", '#' }, { "NoZoom", '-' },
     { "NoRotate", '-' }, { "AbbreviatedData", '~' }, { "Font", 'n' }, { "ResourceID", 'n' },
-    { "DrawParam", 'n' }, { "ColorSpace", 'n' }, { "TemplateID", 'n' }, { "PageID", 'n' }, { "Index", 'n' },
+    { "DrawParam", 'n' }, { "Relative", 'n' }, { "ColorSpace", 'n' }, { "TemplateID", 'n' },
+    { "PageID", 'n' }, { "Index", 'n' },
     { "CV", '%' }, { "Position", '*' }, { "StartPoint", '*' }, { "EndPoint", '*' }, { "Current", '?' },
     { "Rule", 'w' }, { "Type", 'w' }, { "ZOrder", 'w' } };
 
@@ -305,10 +306,12 @@ static bool isDecided(std::string_view text)
         || (text.size() == 4 && !strncasecmp(text.data(), "true", 4));
 }
 
+// Some programs give names, which nobody takes for a number.
 static bool isPlainNumber(std::string_view text)
 {
     text = trimmed(text); // elements of that name hold blanks
-    return text.size() < 10 && text.find_first_not_of("0123456789") == text.npos;
+    return (text.size() < 10 && text.find_first_not_of("0123456789") == text.npos)
+        || text.find_first_of("0123456789+-.") != 0;
 }
 
 // Some take "background" for that, and others for what stands there by default.
