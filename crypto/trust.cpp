@@ -312,9 +312,9 @@ trust_answer trust_store::judge(
     revocation found = lists.empty() ? revocation()
                                      : find_revocation(question.certificate, all, lists, for_clock);
     // A list of tomorrow shows that the clock here is slow.
-    const int hour = 3600;
-    const bool isNow = question.seconds > time(nullptr) - hour;
-    if (found.since && found.since <= std::max(question.seconds, isNow ? found.told : 0)) {
+    const int64_t now = time(nullptr), hour = 3600;
+    const bool isSlow = question.seconds > now - hour && found.told > now;
+    if (found.since && found.since <= std::max(question.seconds, isSlow ? found.told : 0)) {
         *why = std::move(found);
         return why->is_proven ? TRUST_REVOKED : TRUST_UNSURE_REVOKED;
     }

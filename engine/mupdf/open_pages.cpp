@@ -89,8 +89,23 @@ fz_link *__wrap_pdf_load_link_annots(fz_context *, pdf_document *, pdf_page *, p
     return nullptr;
 }
 
+// MuPDF keeps the looks that it makes apart from the file's objects. A comment that has no number, but stands in
+// the list of its page, would name them there, and show what gets their numbers later. Signed files stay as
+// they are.
+static void makeObjects(fz_context *ctx, pdf_document *pdf, pdf_obj *annots)
+{
+    const bool isSigned = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/SigFlags");
+    for (int i = 0; i < pdf_array_len(ctx, annots) && !isSigned && pdf->local_xref_nesting == 0; ++i) {
+        pdf_obj *const annot = pdf_array_get(ctx, annots, i);
+        if (!pdf_is_indirect(ctx, annot) && pdf_is_dict(ctx, annot) && !pdf_dict_get(ctx, annot, PDF_NAME(AP))
+            && pdf_dict_get(ctx, annot, PDF_NAME(Subtype)) != PDF_NAME(Link))
+            pdf_array_put_drop(ctx, annots, i, pdf_add_object(ctx, pdf, annot));
+    }
+}
+
 void __wrap_pdf_load_annots(fz_context *ctx, pdf_page *page, pdf_obj *annots)
 {
+    makeObjects(ctx, page->doc, annots);
     lookAtOne(ctx, page, [&] { __real_pdf_load_annots(ctx, page, annots); });
 }
 

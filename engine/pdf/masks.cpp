@@ -51,7 +51,26 @@ bool isSeen(fz_context *ctx, pdf_annot *mask)
 struct Drawn {
     fz_pixmap *pixels;
     fz_matrix toPixels; // from the page
+    int visible;        // how much lighter or darker than the paper a letter is
 };
+
+// The paper of a scan has a grain, which says nothing.
+int visibleOn(const fz_pixmap *pixels)
+{
+    const int least = 16, ink = 128, times = 8; // hardly any two grains differ more
+    const int most = 400, apart = std::max(1, pixels->w / 100); // a grain may be many pixels large
+    const int right = std::max(1, pixels->w / most), down = std::max(1, pixels->h / most);
+    int counts[256] = {}, all = 0, grain = 0;
+    for (int y = 0; y < pixels->h; y += down)
+        for (int x = apart; x < pixels->w; x += right, ++all) {
+            const unsigned char *const one
+                = pixels->samples + ptrdiff_t(y) * pixels->stride + ptrdiff_t(x) * pixels->n;
+            ++counts[std::abs(one[0] - one[-apart * pixels->n])];
+        }
+    for (int below = counts[0]; below <= all / 2 && grain < 255; below += counts[grain])
+        ++grain;
+    return std::clamp(times * grain, least, ink);
+}
 
 Drawn draw(fz_context *ctx, fz_display_list *list, float finest)
 {
@@ -76,7 +95,7 @@ Drawn draw(fz_context *ctx, fz_display_list *list, float finest)
         fz_drop_pixmap(ctx, pixels);
         fz_rethrow(ctx);
     }
-    return { pixels, toPixels };
+    return { pixels, toPixels, visibleOn(pixels) };
 }
 
 // What a page shows beside its masks.
@@ -168,7 +187,7 @@ fz_image *newPicture(fz_context *ctx, const fz_pixmap *drawn, bool photos)
 // Else it has one colour there.
 bool showsSomething(const Drawn &drawn, fz_rect place)
 {
-    const int visible = 16, most = 32; // looks along each side: letters may be huge, and many
+    const int most = 32; // looks along each side: letters may be huge, and many
     const fz_pixmap *const pixels = drawn.pixels;
     const fz_irect area = fz_intersect_irect(
         fz_irect_from_rect(fz_transform_rect(place, drawn.toPixels)), { 0, 0, pixels->w, pixels->h });
@@ -177,7 +196,7 @@ bool showsSomething(const Drawn &drawn, fz_rect place)
     for (int y = 0; y < area.y1 - area.y0; y += down)
         for (int x = 0; x < area.x1 - area.x0; x += right)
             for (int i = 0; i < pixels->n; ++i)
-                if (std::abs(first[y * pixels->stride + x * pixels->n + i] - first[i]) > visible)
+                if (std::abs(first[y * pixels->stride + x * pixels->n + i] - first[i]) > drawn.visible)
                     return true;
     return false;
 }

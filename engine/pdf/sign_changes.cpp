@@ -110,6 +110,7 @@ struct comparison {
     name_set new_names;                   // of resources
     sign_rights rights;
     int changed_page; // from 1
+    std::vector<int> commented_pages;
     // Object numbers, on the page that is compared. What is drawn anew has changed in nothing else.
     std::vector<int> comments, changed, drawn_anew;
 };
@@ -646,8 +647,11 @@ int comparePages(fz_context *ctx, comparison *all)
         if (const int number = pdf_to_num(ctx, pdf_lookup_page_obj(ctx, all->now, i)))
             all->pages.insert(number);
     for (int i = 0; i < count && !(found & PDF_PAGES_CHANGED); ++i) {
-        found |= comparePage(ctx, all, i);
-        all->changed_page = found & PDF_PAGES_CHANGED ? i + 1 : 0;
+        const int here = comparePage(ctx, all, i);
+        found |= here;
+        all->changed_page = here & PDF_PAGES_CHANGED ? i + 1 : 0;
+        if (here & PDF_COMMENTED)
+            all->commented_pages.push_back(i + 1);
     }
     return found;
 }
@@ -699,7 +703,7 @@ bool openOld(fz_context *ctx, comparison *all, const char *password)
 } // namespace
 
 int kw_pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *password, int id, int64_t end,
-    const kw_pdf_value_judge &judge, int *page)
+    const kw_pdf_value_judge &judge, std::vector<int> *pages)
 {
     const bool edited = pdf_has_unsaved_changes(ctx, pdf);
     if (end >= pdf->file_size && !edited)
@@ -720,7 +724,10 @@ int kw_pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *passwor
             return int(PDF_PAGES_CHANGED);
         readRights(ctx, all->old, id, &all->rights);
         const int found = compareDocuments(ctx, all, id);
-        *page = all->changed_page;
+        if (!(found & PDF_PAGES_CHANGED))
+            *pages = all->commented_pages;
+        else if (all->changed_page)
+            pages->assign(1, all->changed_page);
         return found | (all->rights.certifies ? PDF_CERTIFIED : 0);
     });
 }

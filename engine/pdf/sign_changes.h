@@ -5,6 +5,7 @@
 #include "engine/fitz/mupdf.h"
 
 #include <functional>
+#include <vector>
 
 enum kw_pdf_change {
     PDF_PAGES_CHANGED = 1, // or what belongs to them; then only this is told, and PDF_ATTACHED
@@ -21,10 +22,10 @@ enum kw_pdf_change {
 using kw_pdf_value_judge = std::function<int64_t(int id)>;
 
 // Whatever was done since signature `id` was made, at the end of the file's first `end` bytes, apart from
-// further signatures that are good. `page`: the first one that is another now, or 0. Raises when that cannot be
-// told.
+// further signatures that are good. `pages`: the first one that is another now, else all with new comments.
+// Raises when that cannot be told.
 int kw_pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *password, int id, int64_t end,
-    const kw_pdf_value_judge &judge, int *page);
+    const kw_pdf_value_judge &judge, std::vector<int> *pages);
 
 // In words for the user, when a signature closes the document; else null. It may raise.
 const char *kw_pdf_why_not_sign(fz_context *ctx, pdf_document *pdf);

@@ -30,7 +30,7 @@ struct kw_pdf_checked_value {
     // as it was changed here meanwhile.
     bool compared = false, edited = false;
     kw_finding<int> changes = { 0, "签章过多" };
-    int changed_page = 0; // of them, from 1
+    std::vector<int> changed_pages = {}; // of them, from 1
     std::vector<int> later = {};
 };
 
@@ -145,6 +145,7 @@ void compareWithSigned(fz_context *ctx, pdf_document *pdf, const char *password,
 {
     const char *untold = nullptr;
     own->later.clear();
+    own->changed_pages.clear();
     const kw_pdf_value_judge judge = [&](int other) -> int64_t {
         const auto known = checked->by_id.find(other);
         if (known == checked->by_id.end() || !known->second.compared
@@ -156,7 +157,7 @@ void compareWithSigned(fz_context *ctx, pdf_document *pdf, const char *password,
     };
     own->changes = kw_find_out(ctx, "what was changed since a signature", 0,
         [&] { return kw_pdf_changed_since(
-                ctx, pdf, password, id, own->value.end(), judge, &own->changed_page); });
+                ctx, pdf, password, id, own->value.end(), judge, &own->changed_pages); });
     own->changes.untold = own->changes.untold ? own->changes.untold : untold;
     own->compared = true;
     std::sort(own->later.begin(), own->later.end());
@@ -241,7 +242,7 @@ void judgeChanges(fz_context *ctx, pdf_document *pdf, ofd_provider *provider, kw
     signature->open_parts = signedEnd(checked) < pdf->file_size ? KWPW_OPEN_LATER_STATE : 0;
     if (changes & PDF_PAGES_CHANGED) {
         found->push_back({ changes & PDF_ATTACHED ? int(FILES_EXCHANGED) : int(KWPW_PAGES_CHANGED), {},
-            own.changed_page ? kw_page_place(own.changed_page) : std::string() });
+            kw_pages_place(own.changed_pages) });
         return;
     }
     if (own.changes.untold)
@@ -250,7 +251,8 @@ void judgeChanges(fz_context *ctx, pdf_document *pdf, ofd_provider *provider, kw
     if ((changes & PDF_CHANGED_OTHERWISE) || (pdf->repair_attempted && signature->open_parts))
         found->push_back({ CHANGED_LATER });
     add(PDF_ATTACHED, ATTACHED_LATER);
-    add(PDF_COMMENTED, COMMENTED_LATER);
+    if (changes & PDF_COMMENTED)
+        found->push_back({ COMMENTED_LATER, {}, kw_pages_place(own.changed_pages) });
     add(PDF_MASKED, MASKED);
     if (signature->open_parts)
         found->push_back({ SAVED_LATER, "签章之后文件又保存过新的版本，页面内容没有改变" });

@@ -5,6 +5,7 @@
 #include "engine/table/kwpw_ops.h"
 
 #include <algorithm>
+#include <set>
 
 namespace {
 
@@ -55,6 +56,17 @@ const Row &judgedAs(int code)
 } // namespace
 
 std::string kw_page_place(int page) { return "第 " + std::to_string(page) + " 页"; }
+
+std::string kw_pages_place(const std::vector<int> &pages)
+{
+    const size_t most = 10; // that anybody reads
+    std::string list;
+    for (size_t i = 0; i < std::min(pages.size(), most); ++i)
+        list += (i ? "、" : "第 ") + std::to_string(pages[i]);
+    return pages.empty() ? list
+        : pages.size() > most ? list + " 等 " + std::to_string(pages.size()) + " 页"
+                              : list + " 页";
+}
 
 bool kw_is_wrong(int code) { return code && judgedAs(code).side == WRONG; }
 bool kw_is_known(int code) { return !code || judgedAs(code).side != LATER; }
@@ -114,12 +126,15 @@ int kw_judge(kw_findings *findings, std::string *sentence)
 std::string kw_list_findings(const kw_findings &findings)
 {
     std::string list;
+    std::set<std::string> said; // two checks may meet the same certificate
     for (const kw_found &found : findings) {
         std::string words = found.rule.empty() ? sentenceOf(found) : found.rule;
         for (const std::string good : { "签章有效，", "但" }) // there may be others beside it
             if (words.compare(0, good.size(), good) == 0)
                 words.erase(0, good.size());
-        list += (list.empty() ? "" : "\n") + found.where + (found.where.empty() ? "" : "：") + words;
+        const std::string line = found.where + (found.where.empty() ? "" : "：") + words;
+        if (said.insert(line).second)
+            list += (list.empty() ? "" : "\n") + line;
     }
     return list;
 }

@@ -23,6 +23,7 @@ struct kw_found {
 using kw_findings = std::vector<kw_found>;
 
 std::string kw_page_place(int page); // from 1
+std::string kw_pages_place(const std::vector<int> &pages);
 
 bool kw_is_wrong(int code);            // something speaks against the signature
 bool kw_is_known(int code);            // its check was made, whatever it has found

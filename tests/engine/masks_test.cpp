@@ -479,6 +479,31 @@ TEST_F(Masks, CoverWholeLinesOfUnseenText)
     }
 }
 
+// Some put all that a scan says into its margin, where a copy must not repeat what is covered.
+TEST_F(Masks, TakeTheGrainOfAScanForNoLetters)
+{
+    std::vector<int> grays; // of paper
+    for (unsigned i = 0, next = 7; i < 997; ++i, next = next * 1103515245 + 12345)
+        grays.insert(grays.end(), 3, 180 + int(next >> 16) % 50);
+    PackageBuilder package;
+    package.size = "0 0 90 50";
+    package.commonData = "<ofd:DocumentRes>Res.xml</ofd:DocumentRes>";
+    package.part("Doc_0/Res.xml",
+        PackageBuilder::root("Res")
+            + "<ofd:MultiMedias><ofd:MultiMedia ID=\"7\" Type=\"Image\"><ofd:MediaFile>a.png"
+              "</ofd:MediaFile></ofd:MultiMedia></ofd:MultiMedias></ofd:Res>");
+    package.part("Doc_0/a.png", rgbPicture(180, 100, grays));
+    package.page(line(8, 25, "secret") + line(9, 37, "public")
+        + "<ofd:ImageObject ID=\"10\" Boundary=\"0 0 90 50\" CTM=\"90 0 0 50 0 0\" ResourceID=\"7\"/>"
+          "<ofd:PathObject ID=\"11\" Boundary=\"0 40 90 2\" Fill=\"true\"><ofd:AbbreviatedData>"
+          "M 0 0 L 90 0 L 90 2 L 0 2 C</ofd:AbbreviatedData></ofd:PathObject>");
+    openMasked(package.file("grain.ofd"), KWPW_ANNOT_SCREEN_MASK);
+    const std::string target = testFolder() + "/grain.ofd";
+    ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), "ofd", 1, "1", 0), KWPW_OK);
+    const std::string text = textOfFile(target);
+    EXPECT_TRUE(has(text, "public") && !has(text, "secret")) << text;
+}
+
 // A font of all Chinese letters has some that reach far. The mask may graze the second text.
 TEST_F(Masks, LeaveTheNextLineOfALargeFont)
 {

@@ -254,6 +254,25 @@ TEST_F(PdfAnnots, MadeHereSayWhatAnotherProgramHasWritten)
     }
 }
 
+// Some programs write a comment into the list of its page, where it has no number.
+TEST_F(PdfAnnots, WithoutNumberOrLooksStayWhatTheyAre)
+{
+    open(writeFile("unnumbered.pdf",
+        revisedPdf(readFile(PdfFile({ "1 1 1 rg" }, 100, 100).name),
+            { { 3,
+                "<</Type/Page/Parent 2 0 R/Annots[<</Type/Annot/Subtype/Square/Rect[9 9 60 99]/IC[1 0 0]/F 4>>"
+                "<</Type/Annot/Subtype/Square/Rect[70 9 99 99]/IC[0 0 1]/F 4/KWAnnot(RectMask)>>]>>" } })));
+    const std::string target = testFolder() + "/masked.pdf";
+    EXPECT_EQ(ops->document_convert_range(doc, target.c_str(), "pdf", 1, "1", 0), KWPW_OK);
+    kwpw_page *const page = ops->load_page(doc, 1);
+    EXPECT_EQ(colour(page, 60, 300), "ff0000");
+    kwpw_annot *const added = ops->page_create_annot(page, KWPW_ANNOT_RECTANGLE);
+    EXPECT_EQ(ops->annot_set_rect(added, 200, 100, 300, 200), KWPW_OK);
+    EXPECT_EQ(ops->annot_set_rectangle_path(added, 200, 100, 300, 200), KWPW_OK);
+    EXPECT_EQ(ops->annot_notify(added), KWPW_OK);
+    EXPECT_EQ(colour(page, 60, 300), "ff0000");
+}
+
 // MuPDF makes up the looks that comments lack, and forgets those of all open pages with every change.
 TEST_F(PdfAnnots, WithoutLooksShowOnThousandsOfOpenPages)
 {

@@ -939,6 +939,7 @@ TEST(Sign, NothingStaysOfWhatWasTakenBack)
 
     Signed noted(writeFile("commented.pdf", commented));
     EXPECT_EQ(noted.verify(provider), "partly");
+    EXPECT_TRUE(strstr(kwpw_sign_get_findings(noted, kwpw_get_sign_list(noted)), "第 2 页："));
     kwpw_page *page = kwpw_load_page(noted, 2);
     ASSERT_EQ(kwpw_page_delete_annot(kwpw_page_first_annot(page)), KWPW_OK);
     kwpw_drop_page(page);

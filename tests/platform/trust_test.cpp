@@ -249,6 +249,27 @@ TEST_F(Trust, endsWithWhatAnAuthorityHasRevoked)
     }
 }
 
+// Minutes count, too, on the day on which somebody is revoked. Only a list from the future says that the clock
+// here is slow.
+TEST_F(Trust, doubtsWhatWasSignedJustBeforeARevocation)
+{
+    const Person root = make({ "SM2", nullptr, -90, 90 }), signer = make({ "SM2", &root });
+    trust(root);
+    const struct {
+        int made, since, verdict;
+    } cases[] = { { 0, 0, 414 }, { 2, 1, 412 } };
+    for (const auto &each : cases) {
+        QFile list(qEnvironmentVariable("SOFTSEAL_STORE") + "/trust/0.crl");
+        ASSERT_TRUE(list.open(QIODevice::WriteOnly)
+            && list.write(revocationList(root, each.made, { { &signer, each.since, CRL_REASON_SUPERSEDED } }))
+                > 0);
+        list.close();
+        const QByteArray value = signPlainly(
+            { signer.certificate, signer.key }, digest, QDateTime::currentDateTime().addSecs(-600));
+        EXPECT_EQ(provider().OESV4_Verify(nullptr, IN(digest), IN(value), 0), each.verdict) << each.made;
+    }
+}
+
 // As authorities hand them out: single ones, several in a file, and bundles.
 TEST_F(Trust, isForEveryCertificateOfEveryFile)
 {
