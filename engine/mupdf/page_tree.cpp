@@ -206,12 +206,17 @@ bool insertIntoRoot(fz_context *ctx, pdf_document *pdf, int at, pdf_obj *page)
     return true;
 }
 
+void makeRoomInList(fz_context *ctx, pdf_document *pdf)
+{
+    const int count = pdf->linear_page_count + 1;
+    pdf->linear_page_refs = fz_realloc_array(ctx, pdf->linear_page_refs, count, pdf_obj *);
+    pdf->rev_page_map = fz_realloc_array(ctx, pdf->rev_page_map, count, pdf_rev_page_map);
+}
+
 // Who inserts many pages asks for each of them.
 void addToList(fz_context *ctx, pdf_document *pdf, int at, pdf_obj *page)
 {
     const int count = pdf->linear_page_count, number = pdf_to_num(ctx, page);
-    pdf->linear_page_refs = fz_realloc_array(ctx, pdf->linear_page_refs, count + 1, pdf_obj *);
-    pdf->rev_page_map = fz_realloc_array(ctx, pdf->rev_page_map, count + 1, pdf_rev_page_map);
     pdf_obj **const refs = pdf->linear_page_refs;
     std::copy_backward(refs + at, refs + count, refs + count + 1);
     refs[at] = pdf_keep_obj(ctx, page);
@@ -291,22 +296,22 @@ void __wrap_pdf_load_page_tree(fz_context *ctx, pdf_document *pdf)
 void __wrap_pdf_insert_page(fz_context *ctx, pdf_document *pdf, int at, pdf_obj *page)
 {
     const int count = pdf_count_pages(ctx, pdf), place = at < 0 || at == INT_MAX ? count : at;
-    if (!isListed(pdf) || !pdf_is_indirect(ctx, page))
+    if (isListed(pdf) && pdf_is_indirect(ctx, page))
+        makeRoomInList(ctx, pdf);
+    else
         forgetPages(ctx, pdf);
-    fz_try(ctx)
+    fz_try(ctx) if (place > count || !insertIntoRoot(ctx, pdf, place, page))
     {
-        if (place > count || !insertIntoRoot(ctx, pdf, place, page)) {
-            mendWayUp(ctx, pdf, std::max(0, std::min(at, count - 1)));
-            __real_pdf_insert_page(ctx, pdf, at, page);
-        }
-        if (isListed(pdf))
-            addToList(ctx, pdf, place, page);
+        mendWayUp(ctx, pdf, std::max(0, std::min(at, count - 1)));
+        __real_pdf_insert_page(ctx, pdf, at, page);
     }
     fz_catch(ctx)
     {
         forgetPages(ctx, pdf);
         fz_rethrow(ctx);
     }
+    if (isListed(pdf))
+        addToList(ctx, pdf, place, page);
     refuseToInherit(ctx, page);
 }
 
