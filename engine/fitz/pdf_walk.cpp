@@ -49,6 +49,7 @@ struct Value {
         size_t first;                          // of its pairs
         int words = 0;                         // since the latest key
         bool refers = false, is_named = false; // "/Arial Bold": many programs write such names
+        bool is_typed = false, has_other_case = false; // "/title" is a slip, but not "/contents" of a page
         bool isWhole(size_t pairs) const       // each key has one value
         {
             return !is_dict || pairs == first || is_named || words == 1 || (words == 3 && refers);
@@ -149,18 +150,22 @@ struct Value {
         if (open.empty())
             return;
         Level &here = open.back();
-        here.is_named = here.is_dict && (here.words++ ? here.is_named : token.kind == KW_NAME);
+        here.is_named = here.is_dict
+            && (here.words++ ? here.is_named : token.kind == KW_NAME && !tellsKind(latestKey));
         here.refers = token.sum == kw_pdf_words.r;
     }
+
+    static bool tellsKind(uint64_t key) { return key == names.type || key == names.subtype; }
 
     void checkWord(const kw_pdf_token &token, bool awaits_key)
     {
         const bool isReference = token.sum == kw_pdf_words.r;
         if (key)
             learn(token, isReference);
-        const bool isKind = token.kind == KW_NAME && (latestKey == names.type || latestKey == names.subtype);
+        const bool isKind = token.kind == KW_NAME && tellsKind(latestKey);
         const bool isOfName = !open.empty() && open.back().is_named;
-        noteTorn((token.kind == KW_STRAY && !isOfName) || (isKind && kw_pdf_is_misspelt(token.sum))
+        noteTorn((token.kind == KW_STRAY && !isOfName)
+            || (isKind && kw_pdf_spelling_of(token.sum) == KW_WRONG_BIT)
             || (token.has_letters && !isOfName && !isReference && token.sum != kw_pdf_words.yes
                 && token.sum != kw_pdf_words.no && token.sum != kw_pdf_words.nothing));
         if (!counts)
@@ -205,7 +210,10 @@ struct Value {
         open.back().is_named = false;
         open.back().awaits_key = false;
         latestKey = token.sum;
-        noteTorn(kw_pdf_is_misspelt(token.sum));
+        const kw_pdf_spelling spelling = kw_pdf_spelling_of(token.sum);
+        noteTorn(spelling == KW_WRONG_BIT);
+        open.back().is_typed = open.back().is_typed || tellsKind(token.sum);
+        open.back().has_other_case = open.back().has_other_case || spelling == KW_OTHER_CASE;
         pairs.push_back({ token.beginning, text->place(), 0 });
         before[0] = before[1] = {};
         if (open.size() != 1)
@@ -217,7 +225,7 @@ struct Value {
 
     void close(int64_t end)
     {
-        noteTorn(!open.back().isWhole(pairs.size()));
+        noteTorn(!open.back().isWhole(pairs.size()) || (open.back().is_typed && open.back().has_other_case));
         const auto begin = pairs.begin() + ptrdiff_t(open.back().first);
         if (counts && pairs.end() - begin > 1) {
             pairs.back().end = end;

@@ -348,24 +348,20 @@ void lighten(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix matri
     fz_end_group(ctx, device);
 }
 
-// One after the other, with a line's end behind each.
+// Their letters, one after the other, with a line's end behind each.
 void readFields(
-    fz_context *ctx, pdf_document *pdf, int page, const std::vector<int> &fields, std::string *text)
+    fz_context *ctx, pdf_document *pdf, int page, const std::vector<int> &fields, std::u32string *text)
 {
-    const auto read = [=](pdf_annot *field) {
-        kw_with_new<kw_letters>(ctx, [=](kw_letters *letters) {
-            kw_draw_and_drop(ctx, kw_new_letter_device(ctx, letters),
-                [=](fz_device *device) { pdf_run_annot(ctx, field, device, fz_identity, nullptr); });
-            for (const kw_letter &letter : letters->all)
-                if (letter.code > ' ')
-                    *text += std::to_string(letter.code) + ' ';
-        });
-        *text += '\n';
-    };
     kw_with(ctx, kw_pdf_load_filled_page(ctx, &pdf->super, page), fz_drop_page, [&](fz_page *loaded) {
         forEachAnnot(ctx, pdf_page_from_fz_page(ctx, loaded), [&](pdf_annot *one, int number, bool isField) {
             if (isField && isListed(number, fields))
-                read(one);
+                kw_with_new<kw_letters>(ctx, [&](kw_letters *letters) {
+                    kw_draw_and_drop(ctx, kw_new_letter_device(ctx, letters),
+                        [&](fz_device *device) { lookOf(ctx, one)(device, fz_identity); });
+                    for (const kw_letter &letter : letters->all)
+                        text->append(letter.code > ' ', char32_t(letter.code));
+                    *text += '\n';
+                });
         });
     });
 }
@@ -426,7 +422,7 @@ bool kw_pdf_is_covered_by(
 bool kw_pdf_fields_say_the_same(
     fz_context *ctx, pdf_document *one, pdf_document *other, int page, const std::vector<int> &fields)
 {
-    using Texts = std::array<std::string, 2>;
+    using Texts = std::array<std::u32string, 2>;
     return kw_with_new<Texts>(ctx, [&](Texts *texts) {
         readFields(ctx, one, page, fields, &texts->front());
         readFields(ctx, other, page, fields, &texts->back());

@@ -154,12 +154,12 @@ kw_finding<int> ofd_find_two_faced_page(fz_context *ctx, ofd_document *doc, cons
     bool substitutes = false, isFar = false;
     for (const auto &[path, role] : ofd_list_shown_parts(ctx, doc))
         if (role == PART_CONTENT) { // templates and resources belong to any page
-            const ofd_part_facts &facts = ofd_facts_of(ctx, doc, path);
+            const ofd_part_facts facts = ofd_facts_of(ctx, doc, path);
             substitutes = substitutes || facts.substitutes;
             isFar = isFar || facts.is_far;
         }
     return findPage(ctx, doc, [&](const fixpage *page, const std::string &path) {
-        const ofd_part_facts &facts = ofd_facts_of(ctx, doc, page->path);
+        const ofd_part_facts facts = ofd_facts_of(ctx, doc, page->path);
         const bool annots = !path.empty() && !isOpen(doc, signature, path)
             && ofd_has_one_sided_annots(ctx, doc, path);
         return isFar || facts.is_far ? Answer{ true, nullptr }
