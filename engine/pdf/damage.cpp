@@ -206,6 +206,21 @@ fz_stream *openStream(fz_context *ctx, pdf_document *pdf, int number)
         });
 }
 
+// Faxes and what is not packed have nothing that could be wrong.
+bool hasSum(fz_context *ctx, pdf_document *pdf, int number)
+{
+    pdf_obj *const stream = pdf_get_xref_entry(ctx, pdf, number)->obj,
+                   *const filters = pdf_dict_geta(ctx, stream, PDF_NAME(Filter), PDF_NAME(F));
+    const bool several = pdf_is_array(ctx, filters);
+    for (int i = several ? pdf_array_len(ctx, filters) : 1; i-- > 0;) {
+        pdf_obj *const filter = several ? pdf_array_get(ctx, filters, i) : filters;
+        for (pdf_obj *one : { PDF_NAME(FlateDecode), PDF_NAME(Fl), PDF_NAME(DCTDecode), PDF_NAME(DCT) })
+            if (pdf_name_eq(ctx, filter, one))
+                return true;
+    }
+    return false;
+}
+
 // Only a wrong sum counts: others read past a missing one, and past the last bytes.
 bool hasWrongSum(fz_context *ctx, pdf_document *pdf, int number)
 {
@@ -216,7 +231,7 @@ bool hasWrongSum(fz_context *ctx, pdf_document *pdf, int number)
     {
         stream = openStream(ctx, pdf, number);
         const size_t piece = 1 << 12;
-        while (fz_available(ctx, stream, piece)) { // faxes and the like ask for no memory
+        for (const bool any = hasSum(ctx, pdf, number); any && fz_available(ctx, stream, piece);) {
             kw_spend(ctx, 16);
             stream->rp = stream->wp;
         }
