@@ -186,6 +186,7 @@ static bool isIssuedBy(der_bytes certificate, der_bytes authority)
     const ASN1_TIME *from = X509_get0_notBefore(issued.get());
     if (!(certificate == authority)
         && (!mayIssue(issuer.get()) || !hasStrongSignature(issued.get())
+            || (X509_get_extension_flags(issued.get()) & EXFLAG_CRITICAL) // one that nobody knows here (4.2)
             || !x509_may_name(issuer.get(), issued.get())
             || (isAuthority(issued.get()) && X509_get_pathlen(issuer.get()) == 0)
             || ASN1_TIME_compare(from, X509_get0_notBefore(issuer.get())) < 0
@@ -212,7 +213,9 @@ static bool isForMachines(const X509 *certificate)
     bool machines = false, others = false;
     for (int i = 0; uses && i < sk_ASN1_OBJECT_num(uses.get()); ++i) {
         const int use = OBJ_obj2nid(sk_ASN1_OBJECT_value(uses.get(), i));
-        const bool forMachines = use == NID_server_auth || use == NID_time_stamp || use == NID_OCSP_sign;
+        const int of_machines[] = { NID_server_auth, NID_ms_sgc, NID_ns_sgc, NID_pkInitKDC, NID_ipsec_IKE,
+            NID_time_stamp, NID_OCSP_sign };
+        const bool forMachines = std::count(std::begin(of_machines), std::end(of_machines), use);
         machines = machines || forMachines;
         others = others || (!forMachines && use != NID_client_auth); // which both log in with
     }
@@ -226,11 +229,12 @@ bool x509_is_for_signing(const X509 *certificate)
         && !isForMachines(certificate);
 }
 
+// Who signs documents, too, would be his own clock, or his friend's (RFC 3161, 2.3).
 bool x509_is_for_timestamps(const X509 *certificate)
 {
     const auto own = const_cast<X509 *>(certificate);
     return own && (X509_get_extension_flags(own) & EXFLAG_XKUSAGE)
-        && (X509_get_extended_key_usage(own) & XKU_TIMESTAMP);
+        && (X509_get_extended_key_usage(own) & XKU_TIMESTAMP) && !x509_is_for_signing(own);
 }
 
 bool is_sm2_key(const EVP_PKEY *key) { return key && EVP_PKEY_is_a(key, "SM2"); }

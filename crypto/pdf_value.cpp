@@ -51,7 +51,7 @@ static int verifyMessage(der_bytes value, const byte_source &data, bool signsDig
     }
     return !good                                  ? SES_BAD_SIGNATURE
         : !x509_is_for_signing(certificate.get()) ? SES_UNTRUSTED
-        : message.signers.size() > 1              ? SES_UNSUPPORTED // programs may name any of them
+        : !signed_message_is_clear(message)       ? SES_UNSUPPORTED
                                                   : SES_VALID;
 }
 
@@ -66,6 +66,7 @@ static int verifyTimestamp(der_bytes value, const byte_source &data, kw_pdf_valu
     info->signer = info->timestamp.authority;
     info->carried = info->timestamp.carried;
     info->time = info->timestamp.time;
+    info->weak_digest = info->timestamp.weak_digest;
     info->timestamp_state = code;
     return code;
 }

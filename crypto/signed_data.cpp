@@ -282,12 +282,23 @@ der_bytes message_timestamp(const message_signer &signer)
     return attributeOf(signer.unsigned_attributes, "1.2.840.113549.1.9.16.2.14");
 }
 
+static std::vector<der_element> timesOf(const message_signer &signer)
+{
+    der_element attributes;
+    der_reader(signer.attributes).next(&attributes);
+    return valuesOf(attributes.content, "1.2.840.113549.1.9.5");
+}
+
 int64_t message_signing_time(const message_signer &signer)
 {
-    der_element attributes, time;
+    const std::vector<der_element> times = timesOf(signer);
     int64_t seconds = 0;
-    const bool told = der_reader(signer.attributes).next(&attributes)
-        && der_reader(attributeOf(attributes.content, "1.2.840.113549.1.9.5")).next(&time)
-        && der_get_time(time, &seconds);
-    return told ? seconds : 0;
+    return !times.empty() && der_get_time(times.front(), &seconds) ? seconds : 0;
+}
+
+bool signed_message_is_clear(const signed_message &message)
+{
+    const message_signer &signer = message.signers.front();
+    const size_t times = timesOf(signer).size();
+    return message.signers.size() == 1 && (!times || (times == 1 && message_signing_time(signer)));
 }

@@ -42,6 +42,8 @@ bool signed_message_fits(const signed_message &message, der_bytes digest);
 bool signed_message_denies(const signed_message &message, der_bytes digest);
 // Whether something else may have the same digest as what the signer signed.
 bool signed_message_is_weak(const signed_message &message, const message_signer &signer);
+// Whether one signer states one time, or none: programs may take any of several.
+bool signed_message_is_clear(const signed_message &message);
 // When the signer says that he signed; 0 when he does not. It is signed, too.
 int64_t message_signing_time(const message_signer &signer);
 der_bytes message_timestamp(const message_signer &signer); // without data when there is none

@@ -66,6 +66,7 @@ int timestamp_verify(der_bytes token, const byte_source &stamped, timestamp_info
     if (!readStamp(message.content, &stamp))
         return SES_UNREADABLE_TIMESTAMP;
     info->time = stamp.time;
+    info->weak_digest = digest_is_weak(stamp.method) || digest_is_weak(signer.digest_method);
     const std::string digest = digest_of(stamp.method, stamped);
     if (digest.empty())
         return SES_UNSUPPORTED;

@@ -9,6 +9,7 @@ struct timestamp_info {
     int64_t time = 0;
     std::string authority; // its certificate; both are filled as far as the token can be read
     certificate_list carried;
+    bool weak_digest = false; // something else may have the same
 };
 
 // Whether the token is a timestamp of this signature value: SES_VALID, SES_MALFORMED, SES_BAD_TIMESTAMP, also

@@ -71,6 +71,10 @@ std::shared_ptr<const revocation_list> revocation_list::read(std::string der)
     if (parts.next(DER_CONTEXT, &part)) {
         list->is_delta = bool(valueOf(part.content, "2.5.29.27"));
         list->scope = valueOf(part.content, "2.5.29.28").text();
+        const int indirect = 0x84;
+        if (der_reader(der_from(list->scope)).next(DER_SEQUENCE, &part))
+            for (const der_element &one : der_list(part.content))
+                list->is_indirect = list->is_indirect || one.tag == indirect;
     }
     list->digest = digest_of(sm3_oid, der_from(list->bytes));
     return list;
@@ -127,10 +131,10 @@ revocation find_revocation(der_bytes certificate, const std::vector<der_bytes> &
     for (const auto &list : lists) {
         revocation_list::entry entry;
         const bool listed = list->find(fields.serial, &entry);
-        if ((!listed && (list->is_delta || list->made > fields.to)) // it says nothing
-            || (list->issuer && !x509_same_name(list->issuer, fields.issuer_name)))
+        if ((!listed && (list->is_delta || list->is_indirect || list->made > fields.to)) // it says nothing
+            || (list->issuer && !list->is_indirect && !x509_same_name(list->issuer, fields.issuer_name)))
             continue;
-        const bool is_proven = std::any_of(authorities.begin(), authorities.end(),
+        const bool is_proven = !list->is_indirect && std::any_of(authorities.begin(), authorities.end(),
             [&](der_bytes authority) { return list->is_signed_by(authority); });
         if (!is_proven && (!listed || (result.since && result.is_proven)))
             continue;

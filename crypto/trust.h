@@ -30,6 +30,7 @@ public:
 
     int64_t made = INT64_MAX; // so that no other list is newer
     bool is_delta = false;    // tells only what is new
+    bool is_indirect = false; // tells of other authorities' certificates, too (5.2.5)
     std::string scope;        // which certificates it speaks of, where an authority spreads them over several
     der_bytes issuer;         // its name
 

@@ -12,6 +12,8 @@ KW_EXPORT QFont shownFont(QFont font, uint character = 0);
 KW_EXPORT void lendChineseFont();
 // Whether documents give its Latin letters half the room of a Chinese character, whatever the shown font has.
 KW_EXPORT bool hasHalfLetters(const QString &family);
+// The room of a character there, where a Chinese one has 1; 0: that of the shown font.
+KW_EXPORT double letterRoom(uint character);
 // Whether the letters around it change it, or it is read from the right: their font has to place them.
 KW_EXPORT bool changesShape(uint character);
 KW_EXPORT bool changesShape(const QString &text); // any of its characters

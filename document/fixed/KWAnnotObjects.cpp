@@ -80,7 +80,7 @@ QSizeF KWAnnotLines::size() const
     for (const QString &line : lines) {
         double ems = 0; // as a Chinese font has it, which may stand in for this one elsewhere
         for (uint character : line.toUcs4())
-            ems += character < 0x250 ? 0.5 : changesShape(character) ? 0 : 1; // those are as they are
+            ems += letterRoom(character);
         width = qMax(width, qMax(metrics.horizontalAdvance(line), ems * font.pointSizeF() * 96 / 72));
     }
     return { width + 2 * margin.x(), lines.size() * (metrics.height() + lead) + 2 * margin.y() };

@@ -32,6 +32,11 @@ bool hasHalfLetters(const QString &family)
     return kwEngine()->font_has_half_letters(family.toUtf8().constData()) > 0;
 }
 
+double letterRoom(uint character)
+{
+    return changesShape(character) ? 0 : double(kwEngine()->letter_room(int(character)));
+}
+
 bool changesShape(uint character)
 {
     const QChar::Script script = QChar::script(character);

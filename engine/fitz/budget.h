@@ -15,9 +15,14 @@ void kw_spend(fz_context *ctx, unsigned steps = 1);
 void kw_spend(unsigned steps = 1);
 [[noreturn]] void kwpw_give_up_page(fz_context *ctx); // for what would take more than there can be
 
+// For who is about to keep or to write what was read: raises the same when the operation was refused anything
+// so far. Somebody may have taken that for a fault of the document, and gone on without a part of it.
+void kw_refuse_remains(fz_context *ctx);
+
 void kw_read_file_of(int64_t bytes); // the operation reads another file
 void kw_make_pixels(int64_t count);  // it was asked for a picture that large
 void kw_begin_part();                // such as another page, which has some time of its own
 void kw_hold_lock(int count);        // of MuPDF's, by this thread: nothing is raised past them
+void kw_destroy_objects(int count);  // an error passes them: nothing else is raised, nor refused
 
 #endif

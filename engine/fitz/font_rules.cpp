@@ -259,6 +259,8 @@ int kw_radical_letter(int character)
     return place >= 0 && place < count && letters[place] != u'　' ? letters[place] : character;
 }
 
+bool kw_is_latin(int character) { return character < 0x250 || (character >= 0x1e00 && character < 0x1f00); }
+
 bool kw_is_full_width(int character)
 {
     static const struct {

@@ -51,6 +51,8 @@ const char *kw_ligature_letters(int character);
 // Fonts draw the radical U+2F45 and the letter U+65B9 with one glyph, and programs that know only the glyph
 // write down the radical, which nobody searches for. Answers the letter, or the character itself.
 int kw_radical_letter(int character);
+// Vietnamese ones, too.
+bool kw_is_latin(int character);
 // Whether it is as wide as it is high, as Chinese, Japanese and Korean letters and their stops are.
 bool kw_is_full_width(int character);
 // Whether its font has to say how it joins its neighbours, or it is read from the right. No list of advances

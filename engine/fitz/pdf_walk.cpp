@@ -49,6 +49,7 @@ struct Value {
         size_t first;                          // of its pairs
         int words = 0;                         // since the latest key
         bool refers = false, is_named = false; // "/Arial Bold": many programs write such names
+        bool is_typed = false, has_other_case = false; // "/title" is a slip, but not "/contents" of a page
         bool isWhole(size_t pairs) const       // each key has one value
         {
             return !is_dict || pairs == first || is_named || words == 1 || (words == 3 && refers);
@@ -149,18 +150,22 @@ struct Value {
         if (open.empty())
             return;
         Level &here = open.back();
-        here.is_named = here.is_dict && (here.words++ ? here.is_named : token.kind == KW_NAME);
+        here.is_named = here.is_dict
+            && (here.words++ ? here.is_named : token.kind == KW_NAME && !tellsKind(latestKey));
         here.refers = token.sum == kw_pdf_words.r;
     }
+
+    static bool tellsKind(uint64_t key) { return key == names.type || key == names.subtype; }
 
     void checkWord(const kw_pdf_token &token, bool awaits_key)
     {
         const bool isReference = token.sum == kw_pdf_words.r;
         if (key)
             learn(token, isReference);
-        const bool isKind = token.kind == KW_NAME && (latestKey == names.type || latestKey == names.subtype);
+        const bool isKind = token.kind == KW_NAME && tellsKind(latestKey);
         const bool isOfName = !open.empty() && open.back().is_named;
-        noteTorn((token.kind == KW_STRAY && !isOfName) || (isKind && kw_pdf_is_misspelt(token.sum))
+        noteTorn((token.kind == KW_STRAY && !isOfName)
+            || (isKind && kw_pdf_spelling_of(token.sum) == KW_WRONG_BIT)
             || (token.has_letters && !isOfName && !isReference && token.sum != kw_pdf_words.yes
                 && token.sum != kw_pdf_words.no && token.sum != kw_pdf_words.nothing));
         if (!counts)
@@ -205,7 +210,10 @@ struct Value {
         open.back().is_named = false;
         open.back().awaits_key = false;
         latestKey = token.sum;
-        noteTorn(kw_pdf_is_misspelt(token.sum));
+        const kw_pdf_spelling spelling = kw_pdf_spelling_of(token.sum);
+        noteTorn(spelling == KW_WRONG_BIT);
+        open.back().is_typed = open.back().is_typed || tellsKind(token.sum);
+        open.back().has_other_case = open.back().has_other_case || spelling == KW_OTHER_CASE;
         pairs.push_back({ token.beginning, text->place(), 0 });
         before[0] = before[1] = {};
         if (open.size() != 1)
@@ -217,7 +225,7 @@ struct Value {
 
     void close(int64_t end)
     {
-        noteTorn(!open.back().isWhole(pairs.size()));
+        noteTorn(!open.back().isWhole(pairs.size()) || (open.back().is_typed && open.back().has_other_case));
         const auto begin = pairs.begin() + ptrdiff_t(open.back().first);
         if (counts && pairs.end() - begin > 1) {
             pairs.back().end = end;
@@ -287,6 +295,8 @@ struct Value {
 };
 
 // ---- the file ----
+
+const char unlisted[] = "签章之后追加的对象没有列入交叉引用表";
 
 // "0000000017 00000 n" and two bytes that end the line (7.5.4).
 bool isRow(std::string_view row)
@@ -404,8 +414,10 @@ private:
             && (facts.leads_elsewhere
                 || (tables.is_late(tables.find(facts.length_holder).place) && !tables.is_late(begin))))
             findings->doubt("打包的对象如何读取，由别处的对象决定", number);
+        if (isCurrent && facts.is_pack && tables.is_late(begin))
+            findings->late_packs.push_back(int(number));
         if (!counts && begin > object.place && !object.is_free)
-            blame(begin, "签章之后追加的对象没有列入交叉引用表", number);
+            blame(begin, unlisted, number);
     }
 
     // What is not by the letter, but leaves one reading: behind a signature nobody may write so.
@@ -538,7 +550,7 @@ bool kw_pdf_walk_file(
 void kw_pdf_walk_pack(
     std::string_view text, const kw_pdf_pack &pack, const kw_pdf_tables &tables, kw_pdf_findings *findings)
 {
-    const int64_t size = int64_t(text.size());
+    const int64_t size = int64_t(text.size()), here = tables.find(pack.number).place;
     std::vector<std::pair<int64_t, int64_t>> all = { { size,
         0 } }; // places and numbers; 0: it does not count
     kw_pdf_text heads(text, 0, size_t(std::clamp<int64_t>(pack.first, 0, size)));
@@ -549,11 +561,13 @@ void kw_pdf_walk_pack(
         const kw_pdf_listed object = tables.find(number.number);
         const bool counts = object.pack == pack.number;
         all.emplace_back(std::clamp<int64_t>(pack.first + place.number, 0, size), counts ? number.number : 0);
+        if (!counts && tables.is_late(here) && object.place < here && !object.is_free)
+            findings->doubt(unlisted, number.number);
         if (counts && object.generation != i) // 7.5.8.3
             findings->doubt("打包的对象不在交叉引用表所说的位置", number.number);
     }
     std::sort(all.begin(), all.end());
-    Value value{ tables, tables.find(pack.number).place, INT32_MAX, findings };
+    Value value{ tables, here, INT32_MAX, findings };
     for (size_t i = 0; i + 1 < all.size(); ++i) {
         if (!all[i].second)
             continue;

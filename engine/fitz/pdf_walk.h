@@ -50,6 +50,7 @@ struct kw_pdf_findings {
     bool long_names = false; // that MuPDF cuts off where it writes their objects
     int64_t named = 0;       // the highest object number beyond the tables that something refers to
     int lost = 0;            // a listed object that does not stand at its place; 0: all do
+    std::vector<int> late_packs = {}; // which came after a signature
     std::vector<std::pair<int64_t, int64_t>> strings; // long ones in hexadecimal, as signatures are written
 
     void doubt(const char *rule, int64_t object)

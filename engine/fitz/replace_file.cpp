@@ -1,6 +1,7 @@
 #include "engine/fitz/replace_file.h"
 
 #include "engine/fitz/access_rights.h"
+#include "engine/fitz/budget.h"
 #include "engine/fitz/errors.h"
 #include "engine/fitz/steady_file.h"
 
@@ -213,6 +214,7 @@ void writeContent(fz_context *ctx, new_file *file, kw_write_fn *write, void *use
     {
         write(ctx, out, user);
         fz_close_output(ctx, out);
+        kw_refuse_remains(ctx);
     }
     fz_always(ctx) fz_drop_output(ctx, out);
     fz_catch(ctx) fz_rethrow(ctx);

@@ -3,6 +3,8 @@
 #include "engine/fitz/font_list.h"
 #include "engine/fitz/font_rules.h"
 
+#include <mupdf/ucdn.h>
+
 // Null when there is none that can be read.
 static fz_font *openFont(fz_context *ctx, const char *family)
 {
@@ -27,6 +29,13 @@ bool kw_has_half_letters(const char *family)
     return kind && kind->half_width;
 }
 
+float kw_letter_room(int character)
+{
+    const bool isMark = character > 127
+        && ucdn_get_general_category(uint32_t(character)) == UCDN_GENERAL_CATEGORY_MN;
+    return isMark ? 0 : kw_is_latin(character) ? 0.5f : 1;
+}
+
 std::vector<float> kw_text_advances(fz_context *ctx, const char *family, const char *text, kw_text_face *face)
 {
     kw_text_face own = {};
@@ -41,7 +50,7 @@ std::vector<float> kw_text_advances(fz_context *ctx, const char *family, const c
     while (*text) {
         int character;
         text += fz_chartorune(&character, text);
-        float width = character < (halves ? 0x250 : 0x2e80) ? 0.5f : 1; // unless the face tells
+        float width = halves ? kw_letter_room(character) : character < 0x2e80 ? 0.5f : 1; // or the face tells
         fz_try(ctx)
         {
             if (const int glyph = font && !halves ? fz_encode_character(ctx, font, character) : 0)

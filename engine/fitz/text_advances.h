@@ -16,6 +16,8 @@ struct kw_text_face {
 // One a character, in the face that this family's name finds, for a size of 1.
 std::vector<float> kw_text_advances(
     fz_context *ctx, const char *family, const char *text, kw_text_face *face = nullptr);
+// The room of a character in Chinese fonts, which have Russian and Greek letters as wide as their own.
+float kw_letter_room(int character);
 // Whether Latin letters are half as wide as Chinese characters there: those of a missing font take the room
 // that they have where it is installed.
 bool kw_has_half_letters(const char *family);

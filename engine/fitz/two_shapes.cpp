@@ -1,11 +1,12 @@
 #include "engine/fitz/two_shapes.h"
 
+#include "engine/fitz/errors.h"
+
 #include <ft2build.h>
 #include FT_FREETYPE_H
 
 #include <algorithm>
 #include <string>
-#include <vector>
 
 namespace {
 
@@ -68,20 +69,17 @@ bool hasTwo(FT_Face face, FT_ULong code, const char *name)
 bool changesByChance(FT_Face face)
 {
     const int times = std::clamp(4000 / std::max(int(face->num_glyphs), 1), 2, 400); // it may change rarely
-    std::vector<FT_Vector> before;
+    std::string before; // its points
     for (FT_UInt glyph = 0; glyph < FT_UInt(face->num_glyphs); ++glyph)
         for (int i = 0; i < times; ++i) {
             if (FT_Load_Glyph(face, glyph, FT_LOAD_NO_SCALE) != 0)
                 continue;
             const FT_Outline &outline = face->glyph->outline;
-            const auto isSame = [](const FT_Vector &a, const FT_Vector &b) {
-                return a.x == b.x && a.y == b.y;
-            };
-            if (i
-                && !std::equal(
-                    before.begin(), before.end(), outline.points, outline.points + outline.n_points, isSame))
+            const std::string now(reinterpret_cast<const char *>(outline.points),
+                size_t(outline.n_points) * sizeof *outline.points);
+            if (i && now != before)
                 return true;
-            before.assign(outline.points, outline.points + outline.n_points);
+            before = now;
         }
     return false;
 }
@@ -90,19 +88,16 @@ bool changesByChance(FT_Face face)
 
 bool kw_has_two_shapes(fz_context *ctx, fz_buffer *file, kw_letters_found found_by, const char *const *names)
 {
-    fz_font *font = nullptr;
     bool found = false;
-    fz_var(font);
     fz_var(found);
-    fz_try(ctx)
-    {
-        font = fz_new_font_from_buffer(ctx, nullptr, file, 0, 0);
+    const auto look = [=](fz_font *font) {
         const auto face = static_cast<FT_Face>(fz_font_ft_face(ctx, font));
-        found = found_by == BY_CHANCE ? changesByChance(face) : hasTwo(face, found_by == BY_NAME);
+        bool two = found_by == BY_CHANCE ? changesByChance(face) : hasTwo(face, found_by == BY_NAME);
         for (FT_ULong code = 0; names && code < 256; ++code)
-            found = found || (names[code] && hasTwo(face, code, names[code]));
-    }
-    fz_always(ctx) fz_drop_font(ctx, font);
+            two = two || (names[code] && hasTwo(face, code, names[code]));
+        return two;
+    };
+    fz_try(ctx) found = kw_with(ctx, fz_new_font_from_buffer(ctx, nullptr, file, 0, 0), fz_drop_font, look);
     fz_catch(ctx) fz_warn(ctx, "cannot look into a font: %s", fz_caught_message(ctx));
     return found;
 }

@@ -3,6 +3,7 @@
 #include "engine/fitz/budget.h"
 #include "engine/fitz/errors.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cmath>
 #include <cstdarg>
@@ -182,4 +183,15 @@ std::string kw_utf8_or_gbk(std::string text)
     if (!kw_is_utf8(text.data(), text.size()))
         kw_to_utf8("GB18030", text.data(), text.size(), &text);
     return text;
+}
+
+std::vector<std::string_view> kw_split(std::string_view text, char mark)
+{
+    std::vector<std::string_view> parts;
+    for (size_t from = 0; from < text.size();) {
+        const size_t end = std::min(text.find(mark, from), text.size());
+        parts.push_back(text.substr(from, end - from));
+        from = end + 1;
+    }
+    return parts;
 }

@@ -5,6 +5,8 @@
 #include "engine/fitz/mupdf.h"
 
 #include <string>
+#include <string_view>
+#include <vector>
 
 // As snprintf for formats that hold only plain text and "%f": each number gets as many decimals (up to 6) as
 // it needs. Answers the length of the whole text, or -1.
@@ -31,5 +33,8 @@ bool kw_is_utf8(const char *text, size_t length);
 // False when the encoding is unknown or the bytes do not fit it.
 bool kw_to_utf8(const char *encoding, const char *text, size_t length, std::string *result);
 std::string kw_utf8_or_gbk(std::string text); // many programs still write the latter; answers UTF-8
+
+// The pieces between such marks.
+std::vector<std::string_view> kw_split(std::string_view text, char mark);
 
 #endif

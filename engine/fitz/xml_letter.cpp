@@ -23,7 +23,8 @@ struct Letter {
     struct Element {
         text name;
         int type;
-        uint64_t seen; // below it, of those that stand there once
+        uint64_t seen;   // below it, of those that stand there once
+        bool holds_text; // which others read on behind an element, or up to that
     };
     xmlParserCtxtPtr parser = nullptr;
     std::vector<Element> open = {};
@@ -120,11 +121,12 @@ struct Letter {
         found |= place.kind & XML_HAS_ANY;
         found |= isOwn && !place.kind                                   ? XML_UNKNOWN
             : !isOwn && shows                                           ? XML_FOREIGN
-            : shows && (!place.fits || (parent && parent->seen & once)) ? XML_MISPLACED
+            : (parent && parent->holds_text) || (shows && (!place.fits || (parent && parent->seen & once)))
+            ? XML_MISPLACED
                                                                         : 0;
         if (parent)
             parent->seen |= once;
-        open.push_back({ name, place.type, 0 });
+        open.push_back({ name, place.type, 0, isOwn && shows && !place.type });
         hasRoot = true;
         if (open.size() > deepest)
             fail();

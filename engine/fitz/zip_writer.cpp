@@ -315,37 +315,12 @@ void ofd_drop_zip_writer(fz_context *ctx, ofd_zip_writer *zip)
 
 fz_buffer *ofd_zip_directory_to_buffer(fz_context *ctx, const char *folder)
 {
-    fz_buffer *buffer = nullptr;
-    fz_archive *source = nullptr;
-    fz_output *out = nullptr;
-    ofd_zip_writer *zip = nullptr;
-    fz_var(buffer);
-    fz_var(source);
-    fz_var(out);
-    fz_var(zip);
-    fz_try(ctx)
-    {
-        source = ofd_open_folder_archive(ctx, folder);
-        buffer = fz_new_buffer(ctx, 1 << 20);
-        out = fz_new_output_with_buffer(ctx, buffer);
-        zip = ofd_new_zip_writer(ctx, out);
-        for (int i = 0; i < fz_count_archive_entries(ctx, source); ++i)
-            ofd_copy_zip_entry_raw(ctx, zip, source, ofd_archive_entry_at(source, i));
-        ofd_close_zip_writer(ctx, zip, nullptr);
-        fz_close_output(ctx, out);
-    }
-    fz_always(ctx)
-    {
-        ofd_drop_zip_writer(ctx, zip);
-        fz_drop_output(ctx, out);
-        fz_drop_archive(ctx, source);
-    }
-    fz_catch(ctx)
-    {
-        fz_drop_buffer(ctx, buffer);
-        fz_rethrow(ctx);
-    }
-    return buffer;
+    return kw_with(ctx, ofd_open_folder_archive(ctx, folder), fz_drop_archive, [=](fz_archive *source) {
+        return kw_new_zip(ctx, [=](ofd_zip_writer *zip) {
+            for (int i = 0; i < fz_count_archive_entries(ctx, source); ++i)
+                ofd_copy_zip_entry_raw(ctx, zip, source, ofd_archive_entry_at(source, i));
+        });
+    });
 }
 
 static bool staysInside(const char *name)

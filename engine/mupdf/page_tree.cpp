@@ -187,18 +187,48 @@ bool inheritAlike(fz_context *ctx, pdf_obj *node, Inherited all, bool proper)
     return alike;
 }
 
-// At the end, which MuPDF looks for through all pages. False where that isn't in the root of their tree.
-bool append(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
+// In the root of the tree, where that has no branches up to this place: MuPDF looks for it through all pages.
+bool insertIntoRoot(fz_context *ctx, pdf_document *pdf, int at, pdf_obj *page)
 {
     pdf_obj *const root = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/Pages"),
                    *const kids = pdf_dict_get(ctx, root, PDF_NAME(Kids)),
                    *const last = pdf_array_get(ctx, kids, pdf_array_len(ctx, kids) - 1);
-    if (!last || isNode(ctx, last))
+    const int count = pdf_count_pages(ctx, pdf);
+    if (at == count ? !last || isNode(ctx, last)
+                    : !isListed(pdf) || pdf_array_get(ctx, kids, at) != pdf->linear_page_refs[at])
         return false;
-    pdf_array_push(ctx, kids, page);
+    if (at == count)
+        pdf_array_push(ctx, kids, page);
+    else
+        pdf_array_insert(ctx, kids, page, at);
     pdf_dict_put(ctx, page, PDF_NAME(Parent), root);
-    pdf_dict_put_int(ctx, root, PDF_NAME(Count), pdf_count_pages(ctx, pdf) + 1);
+    pdf_dict_put_int(ctx, root, PDF_NAME(Count), count + 1);
     return true;
+}
+
+void makeRoomInList(fz_context *ctx, pdf_document *pdf)
+{
+    const int count = pdf->linear_page_count + 1;
+    pdf->linear_page_refs = fz_realloc_array(ctx, pdf->linear_page_refs, count, pdf_obj *);
+    pdf->rev_page_map = fz_realloc_array(ctx, pdf->rev_page_map, count, pdf_rev_page_map);
+}
+
+// Who inserts many pages asks for each of them.
+void addToList(fz_context *ctx, pdf_document *pdf, int at, pdf_obj *page)
+{
+    const int count = pdf->linear_page_count, number = pdf_to_num(ctx, page);
+    pdf_obj **const refs = pdf->linear_page_refs;
+    std::copy_backward(refs + at, refs + count, refs + count + 1);
+    refs[at] = pdf_keep_obj(ctx, page);
+    pdf_rev_page_map *const map = pdf->rev_page_map, *const end = map + count;
+    for (pdf_rev_page_map *one = map; one != end; ++one)
+        one->page += one->page >= at;
+    pdf_rev_page_map *const place = std::partition_point(map, end, [=](const pdf_rev_page_map &one) {
+        return one.object != number ? one.object < number : one.page < at;
+    });
+    std::copy_backward(place, end, end + 1);
+    *place = { at, number };
+    pdf->linear_page_count = pdf->map_page_count = count + 1;
 }
 
 } // namespace
@@ -265,12 +295,23 @@ void __wrap_pdf_load_page_tree(fz_context *ctx, pdf_document *pdf)
 
 void __wrap_pdf_insert_page(fz_context *ctx, pdf_document *pdf, int at, pdf_obj *page)
 {
-    const int count = pdf_count_pages(ctx, pdf);
-    forgetPages(ctx, pdf);
-    if ((at >= 0 && at != count && at != INT_MAX) || !append(ctx, pdf, page)) {
+    const int count = pdf_count_pages(ctx, pdf), place = at < 0 || at == INT_MAX ? count : at;
+    if (isListed(pdf) && pdf_is_indirect(ctx, page))
+        makeRoomInList(ctx, pdf);
+    else
+        forgetPages(ctx, pdf);
+    fz_try(ctx) if (place > count || !insertIntoRoot(ctx, pdf, place, page))
+    {
         mendWayUp(ctx, pdf, std::max(0, std::min(at, count - 1)));
         __real_pdf_insert_page(ctx, pdf, at, page);
     }
+    fz_catch(ctx)
+    {
+        forgetPages(ctx, pdf);
+        fz_rethrow(ctx);
+    }
+    if (isListed(pdf))
+        addToList(ctx, pdf, place, page);
     refuseToInherit(ctx, page);
 }
 

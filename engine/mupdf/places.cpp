@@ -199,6 +199,11 @@ void readPlaces(fz_context *ctx, pdf_document *pdf, kw_pdf_places *places)
     {
         kw_pdf_run_unrepaired(ctx, pdf, [=] { prepare(ctx, pdf, all); });
         all->failed = !walk(ctx, pdf, all->tables, &all->findings);
+        kw_pdf_run_unrepaired(ctx, pdf, [=] { // those of which no table names anything
+            for (const int number : all->findings.late_packs)
+                if (!all->isKnown[size_t(number)])
+                    addPack(ctx, pdf, number, all);
+        });
         readPacks(pdf, all);
         if (all->failed)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "a part of the file cannot be read");

@@ -80,6 +80,8 @@ kw_photo kw_read_photo(fz_context *ctx, const fz_buffer *file)
     const unsigned char head[] = { 0xff, 0x4f, 0xff, 0x51 }; // of JPEG 2000: its size follows
     const size_t length = 42;
     kw_photo photo;
+    if (!file->len)
+        return photo;
     if (const auto at = static_cast<const unsigned char *>(memmem(file->data, file->len, head, sizeof head));
         at && size_t(file->data + file->len - at) >= length) {
         const auto number = [=](int place) {

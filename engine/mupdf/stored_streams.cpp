@@ -96,7 +96,8 @@ private:
     {
         const size_t most = 64 << 20;
         libdeflate_result code = LIBDEFLATE_INSUFFICIENT_SPACE;
-        for (size_t room = 6 * size + 99; room < most && code == LIBDEFLATE_INSUFFICIENT_SPACE; room *= 6) {
+        for (size_t room = 6 * size + 99; room <= most && code == LIBDEFLATE_INSUFFICIENT_SPACE;
+             room = room < most ? std::min(6 * room, most) : most + 1) {
             size_t count = 0;
             code = libdeflate_zlib_decompress(
                 unpacker, bytes, size, plain.grow(length, room), room - 1, &count);

@@ -29,6 +29,7 @@ KW_REDIRECT(fz_open_flated);
 KW_REDIRECT(pdf_dict_get);
 KW_REDIRECT(pdf_dict_get_inheritable);
 KW_REDIRECT(pdf_array_get);
+KW_REDIRECT(pdf_deep_copy_obj);
 KW_REDIRECT(fz_advance_glyph);
 KW_REDIRECT(fz_paint_shade);
 KW_REDIRECT(FT_Get_Char_Index);
@@ -45,6 +46,7 @@ namespace {
 
 const int64_t second = 1000000000; // in the processor's time
 const int64_t timeForByte = 10000, timeForPixel = 100;
+const unsigned stepsForLook = 32;
 const int64_t smallFile = 1 << 20; // has no more
 const int64_t leastMemory = 850 << 20, memoryForByte = 200, memoryForPixel = 16;
 
@@ -62,7 +64,10 @@ struct Thread {
     time_t tick;    // of the coarse clock, which costs nothing
     long part;
     int locks, grants;
+    int destroying; // objects that an error passes: MuPDF would leave them, and that error, half done
+    int exceptions; // that were under way when the budget was opened
     bool late; // it was refused memory because its time is over: making room helps nobody
+    int64_t untilEnd; // looks at the clock, for kw_end_budget_after; 0: it counts none
 };
 thread_local Thread own; // finding it takes as long as getting a block: each does so once
 
@@ -81,6 +86,10 @@ void end(Limit &page)
 
 bool isTimeOver(Thread &thread)
 {
+    if (thread.untilEnd && !--thread.untilEnd) {
+        thread.budget.left = processorTime() - thread.budget.started - thread.budget.own - 1;
+        thread.tick = 0;
+    }
     timespec tick;
     clock_gettime(CLOCK_MONOTONIC_COARSE, &tick);
     if (tick.tv_sec == thread.tick && tick.tv_nsec == thread.part)
@@ -97,6 +106,7 @@ bool isTimeOver(Thread &thread)
         return thread.page.over;
     }
     // Whoever undoes what was begun needs some time, too, but no one gets any for ever.
+    budget.lacks = budget.lacks || isSpent;
     if (isSpent)
         budget.left = beyond + (budget.own / 2 >> std::min(budget.refusals++, 30));
     return isSpent;
@@ -105,7 +115,7 @@ bool isTimeOver(Thread &thread)
 // Now and then whether the time is over.
 bool spend(Thread &thread, unsigned steps)
 {
-    if ((thread.steps += steps) < 32)
+    if ((thread.steps += steps) < stepsForLook)
         return false;
     thread.steps = 0;
     return thread.page.over || isTimeOver(thread);
@@ -119,6 +129,11 @@ bool isOver(Thread &thread, unsigned steps)
     return page.over || spend(thread, steps);
 }
 
+bool isDestroying(const Thread &thread)
+{
+    return thread.destroying || std::uncaught_exceptions() > thread.exceptions;
+}
+
 // Blocks count as what they really take, so that freeing them is no guess.
 int64_t sizeOf(void *block) { return int64_t(malloc_usable_size(block)); }
 
@@ -128,8 +143,10 @@ bool isRefused(Thread &thread, int64_t more)
     const kw_budget &budget = thread.budget;
     if (thread.grants && more < forSmall)
         return false;
-    return (thread.late = isOver(thread, 1))
-        || (budget.most && more > 0 && budget.taken > budget.most + (more < small ? forSmall : 0));
+    thread.late = isOver(thread, 1);
+    const bool isTooMuch
+        = budget.most && more > 0 && budget.taken > budget.most + (more < small ? forSmall : 0);
+    return (thread.late || isTooMuch) && !isDestroying(thread);
 }
 
 void *resize(void *, void *block, size_t size)
@@ -184,10 +201,12 @@ kw_budget kw_open_budget(kw_costs *document, fz_context *ctx, double seconds)
     const int64_t callsCount = 1000; // what callers make of a document is no file
     const auto time = int64_t(seconds * second);
     own.budget = { leastMemory, 0, processorTime(), time / 6, document && document->exhausted ? 0 : time, 0,
-        nullptr, ctx, 0 };
+        nullptr, ctx, 0, false };
     kw_read_file_of(document ? document->read += callsCount : 0);
     own.budget.document = document;
     own.tick = 0;
+    own.destroying = 0;
+    own.exceptions = std::uncaught_exceptions();
     return before;
 }
 
@@ -236,14 +255,20 @@ void kw_begin_part()
 
 void kw_spend(fz_context *ctx, unsigned steps)
 {
-    if (spend(own, steps))
+    if (spend(own, steps) && !isDestroying(own))
         kwpw_give_up_page(ctx);
+}
+
+void kw_refuse_remains(fz_context *ctx)
+{
+    if (own.budget.most && own.budget.lacks)
+        ofd_throw(ctx, OFD_ERROR_RESOURCE, "a part of the document took too much");
 }
 
 // Nothing is raised where something is being cleared away, or past a lock.
 static void refuse(Thread &thread)
 {
-    if (thread.locks || std::uncaught_exceptions())
+    if (thread.locks || isDestroying(thread))
         return;
     if (kw_raise_past_objects(thread.budget.ctx))
         throw std::bad_alloc();
@@ -256,7 +281,16 @@ void kw_spend(unsigned steps)
         refuse(thread);
 }
 
+int64_t kw_end_budget_after(int64_t steps)
+{
+    const int64_t before = own.untilEnd * stepsForLook;
+    own.untilEnd = steps ? steps / stepsForLook + 1 : 0;
+    own.steps = stepsForLook - 1 - unsigned(steps % stepsForLook);
+    return before;
+}
+
 void kw_hold_lock(int count) { own.locks += count; }
+void kw_destroy_objects(int count) { own.destroying += count; }
 void kw_grant_memory(int count) { own.grants += count; }
 
 #ifndef KW_SANITIZED
@@ -395,6 +429,19 @@ pdf_obj *__wrap_pdf_array_get(fz_context *ctx, pdf_obj *array, int index)
     return __real_pdf_array_get(ctx, array, index);
 }
 
+// Who changes an object puts it into a new table first, and leaves a copy in the old one. While that is made
+// both tables own it, and would both drop it.
+pdf_obj *__wrap_pdf_deep_copy_obj(fz_context *ctx, pdf_obj *object)
+{
+    pdf_obj *copy = nullptr;
+    fz_var(copy);
+    kw_grant_memory(1);
+    fz_try(ctx) copy = __real_pdf_deep_copy_obj(ctx, object);
+    fz_always(ctx) kw_grant_memory(-1);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return copy;
+}
+
 // Who lays out lines looks through the rest of the text for each of them.
 float __wrap_fz_advance_glyph(fz_context *ctx, fz_font *font, int glyph, int vertical)
 {
@@ -426,7 +473,9 @@ int __wrap_ucdn_get_script(uint32_t letter)
 // MuPDF gives up what it keeps, one thing after the other, for memory that a page gets no more.
 int __wrap_fz_store_scavenge(fz_context *ctx, size_t size, int *phase)
 {
-    return own.late ? 0 : __real_fz_store_scavenge(ctx, size, phase);
+    const int found = own.late ? 0 : __real_fz_store_scavenge(ctx, size, phase);
+    own.budget.lacks = own.budget.lacks || !found;
+    return found;
 }
 
 // A few bytes may unpack to more blanks than anybody can read, and these take no memory.

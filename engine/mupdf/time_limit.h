@@ -30,12 +30,17 @@ struct kw_budget {
     kw_costs *document;   // or null
     fz_context *ctx;      // in which its errors are raised; null outside
     int refusals;
+    bool lacks; // something that was asked for, whoever went on without it
 };
 // Operations within others share theirs. `seconds`: what the smallest file has. Answers what is to be given
 // back at the end.
 kw_budget kw_open_budget(kw_costs *document, fz_context *ctx, double seconds = 7.5);
 kw_budget kw_current_budget();
 void kw_close_budget(const kw_budget &before);
+
+// For tests, which break operations off anywhere: this thread's time is over after so many more steps; 0: it
+// isn't. Answers how many were left.
+int64_t kw_end_budget_after(int64_t steps);
 
 // For libraries that write to address zero when they get no memory: between 1 and -1 the thread gets small
 // blocks whatever it has used.

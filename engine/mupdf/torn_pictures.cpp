@@ -67,6 +67,10 @@ fz_stream *newWhole(fz_context *ctx, fz_stream *data, int white)
 fz_pixmap *__wrap_fz_get_pixmap_from_image(
     fz_context *ctx, fz_image *image, const fz_irect *part, fz_matrix *ctm, int *width, int *height)
 {
+    // Of a photo without a byte MuPDF reads the first ones.
+    if (const fz_compressed_buffer *const packed = fz_compressed_image_buffer(ctx, image);
+        packed && !packed->buffer->data)
+        fz_throw(ctx, FZ_ERROR_GENERIC, "nothing of the picture can be read");
     fz_image *const before = decoded;
     fz_pixmap *pixels = nullptr;
     fz_var(pixels);

@@ -139,7 +139,7 @@ enum ofd_run_flags {
     RUN_MILLIMETRES = 4,  // the device's unit, which is no pixel, for it writes a page anew
     RUN_HIDDEN = 8,       // also the templates and page bodies that the user hides
     RUN_UNSEEN_TEXT = 16, // such as that of a scanned page: it is read, not looked at
-    RUN_UNBLENDED = 32,   // annotations as the standard has them: nothing shines through a white ground
+    RUN_UNBLENDED = 32,   // as the standard has it: nothing shines through a white ground, or is left out
 };
 
 // One open package. MuPDF's record comes first, so it is an fz_document, too.

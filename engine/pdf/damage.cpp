@@ -65,19 +65,28 @@ void followObjects(std::string_view text, bool *isAmongThem)
         *isAmongThem = object > std::max(stream, end);
 }
 
-// Whether a sector of a disk came back empty between objects. Within a stream, only who unpacks it can tell.
+// Whether sectors of a disk came back empty: between objects, where no program writes zeros, or anywhere with
+// something else right before and behind them. What was lost may have stood beside zeros of its own, a few.
 bool lacksSector(fz_context *ctx, const pdf_document *pdf)
 {
     const int64_t piece = 1 << 20;
     const std::string nothing(512, '\0');
-    bool isAmongObjects = false;
+    const std::string_view few(nothing.data(), 4);
+    bool isAmongObjects = false, isLost = false, isBehindBytes = false;
     for (int64_t begin = 0; begin < pdf->file_size; begin += piece) {
         const std::string bytes = bytesAt(ctx, pdf, begin, std::min(begin + piece, pdf->file_size));
         const std::string_view text = bytes;
         size_t known = 0;
         for (size_t at = 0; at + nothing.size() <= text.size(); at += nothing.size()) {
-            if (text[at] || text.substr(at, nothing.size()) != nothing)
+            if (text[at] || text.substr(at, nothing.size()) != nothing) {
+                if (isLost && text.substr(at, few.size()) != few)
+                    return true;
+                isLost = false;
+                isBehindBytes = text.substr(at + nothing.size() - few.size(), few.size()) != few;
                 continue;
+            }
+            isLost = isLost || isBehindBytes;
+            isBehindBytes = false;
             followObjects(text.substr(known, at - known), &isAmongObjects);
             known = at;
             if (isAmongObjects)
@@ -197,6 +206,21 @@ fz_stream *openStream(fz_context *ctx, pdf_document *pdf, int number)
         });
 }
 
+// Faxes and what is not packed have nothing that could be wrong.
+bool hasSum(fz_context *ctx, pdf_document *pdf, int number)
+{
+    pdf_obj *const stream = pdf_get_xref_entry(ctx, pdf, number)->obj,
+                   *const filters = pdf_dict_geta(ctx, stream, PDF_NAME(Filter), PDF_NAME(F));
+    const bool several = pdf_is_array(ctx, filters);
+    for (int i = several ? pdf_array_len(ctx, filters) : 1; i-- > 0;) {
+        pdf_obj *const filter = several ? pdf_array_get(ctx, filters, i) : filters;
+        for (pdf_obj *one : { PDF_NAME(FlateDecode), PDF_NAME(Fl), PDF_NAME(DCTDecode), PDF_NAME(DCT) })
+            if (pdf_name_eq(ctx, filter, one))
+                return true;
+    }
+    return false;
+}
+
 // Only a wrong sum counts: others read past a missing one, and past the last bytes.
 bool hasWrongSum(fz_context *ctx, pdf_document *pdf, int number)
 {
@@ -207,7 +231,7 @@ bool hasWrongSum(fz_context *ctx, pdf_document *pdf, int number)
     {
         stream = openStream(ctx, pdf, number);
         const size_t piece = 1 << 12;
-        while (fz_available(ctx, stream, piece)) { // faxes and the like ask for no memory
+        for (const bool any = hasSum(ctx, pdf, number); any && fz_available(ctx, stream, piece);) {
             kw_spend(ctx, 16);
             stream->rp = stream->wp;
         }
@@ -354,11 +378,12 @@ void kw_pdf_find_damage(fz_context *ctx, pdf_document *pdf, kw_damage_search sea
     const bool unpacks = search == KW_ALL; // signatures cover every byte of the file
     if (findCutOff(ctx, pdf) >= 0)
         found->push_back({ KW_PAGES_LACK, "缺失，最后保存的内容可能已丢失", "文件末尾" });
-    if (unpacks && lacksSector(ctx, pdf))
-        found->push_back({ KW_PAGES_LACK, "有一段丢失", "文件" });
     findTornPacks(ctx, pdf, found);
     const int64_t small = 4 << 20; // takes a few thousandths of a second
-    if (pdf->repair_attempted || unpacks || (search == KW_AT_HAND && pdf->file_size < small))
+    const bool isSmall = search == KW_AT_HAND && pdf->file_size < small;
+    if ((unpacks || isSmall) && lacksSector(ctx, pdf))
+        found->push_back({ KW_PAGES_LACK, "有一段丢失", "文件" });
+    if (pdf->repair_attempted || unpacks || isSmall)
         findTornObjects(ctx, pdf, found);
     if (pdf->repair_attempted || unpacks)
         lookAt(ctx, pdf, nullptr, unpacks, found);

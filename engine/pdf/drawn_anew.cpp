@@ -24,7 +24,8 @@ struct Drawings {
     pdf_graft_map *map = nullptr;
 };
 
-fz_display_list *record(fz_context *ctx, fz_page *page, bool as_picture)
+// Says whether it is one where nothing else could be written.
+fz_display_list *record(fz_context *ctx, fz_page *page, bool *as_picture)
 {
     const fz_rect bounds = fz_bound_page(ctx, page);
     fz_cookie cookie = {};
@@ -33,7 +34,8 @@ fz_display_list *record(fz_context *ctx, fz_page *page, bool as_picture)
             ctx, &cookie, kw_longest_page,
             [&] { fz_run_page_contents(ctx, page, device, fz_identity, &cookie); }, kw_page_number(page));
     });
-    if (!as_picture && kw_pdf_device_can_write(ctx, list))
+    *as_picture = *as_picture || !kw_pdf_device_can_write(ctx, list);
+    if (!*as_picture)
         return list;
     return kw_with(ctx, list, fz_drop_display_list, [&](fz_display_list *drawn) {
         return kw_record(ctx, bounds, [&](fz_device *device) { kw_run_as_picture(ctx, drawn, device); });
@@ -43,10 +45,12 @@ fz_display_list *record(fz_context *ctx, fz_page *page, bool as_picture)
 void addDrawing(fz_context *ctx, Drawings *drawings, pdf_document *pdf, int number, bool as_picture)
 {
     kw_with(ctx, fz_load_page(ctx, &pdf->super, number), fz_drop_page, [&](fz_page *page) {
-        kw_with(ctx, record(ctx, page, as_picture), fz_drop_display_list, [&](fz_display_list *list) {
+        kw_with(ctx, record(ctx, page, &as_picture), fz_drop_display_list, [&](fz_display_list *list) {
             drawings->forms.push_back(
                 kw_pdf_add_drawn_form(ctx, &drawings->maker, fz_bound_page(ctx, page), list));
         });
+        if (as_picture) // which no other page shows
+            kw_drop_added_images(ctx, &drawings->maker.images);
     });
 }
 
@@ -142,8 +146,9 @@ bool kw_pdf_looks_the_same(
     const float side = 2000;
     const auto show = [=](pdf_document *pdf, bool picture, const auto &use) {
         const auto draw = [=](fz_page *page, fz_device *device, fz_matrix matrix) {
+            bool drawn = picture;
             if (picture)
-                kw_with(ctx, record(ctx, page, true), fz_drop_display_list, [=](fz_display_list *list) {
+                kw_with(ctx, record(ctx, page, &drawn), fz_drop_display_list, [=](fz_display_list *list) {
                     fz_run_display_list(ctx, list, device, matrix, fz_infinite_rect, nullptr);
                 });
             else

@@ -1,5 +1,7 @@
 #include "engine/pdf/entries.h"
 
+#include "engine/fitz/util.h"
+
 #include <string_view>
 #include <unordered_map>
 
@@ -159,15 +161,11 @@ struct table {
         for (kw_pdf_entry &each : others)
             each = { USE_UNKNOWN, KIND_DATA };
         for (const row &each : rows)
-            for (std::string_view left = each.keys; !left.empty();) {
-                const size_t end = left.find(' ');
-                const std::string_view key = left.substr(0, end);
-                left.remove_prefix(end == left.npos ? left.size() : end + 1);
+            for (const std::string_view key : kw_split(each.keys, ' '))
                 if (key == "*")
                     others[each.owner] = { each.use, each.kind };
                 else
                     named[each.owner].emplace(key, kw_pdf_entry{ each.use, each.kind });
-            }
     }
 };
 

@@ -171,10 +171,12 @@ fz_pixmap *newOpaque(fz_context *ctx, const fz_pixmap *pixels, bool photos)
     return opaque;
 }
 
-// As small as it can be without a loss; photos have had theirs.
-fz_image *newPicture(fz_context *ctx, const fz_pixmap *drawn, bool photos)
+// As small as it can be without a loss; photos have had theirs. `packs`: else whoever takes it does.
+fz_image *newPicture(fz_context *ctx, const fz_pixmap *drawn, bool photos, bool packs)
 {
     return kw_with(ctx, newOpaque(ctx, drawn, photos), fz_drop_pixmap, [=](fz_pixmap *pixels) {
+        if (!packs && !photos)
+            return fz_new_image_from_pixmap(ctx, pixels, nullptr);
         return kw_with(ctx, ofd_new_png(ctx, pixels), fz_drop_buffer, [=](fz_buffer *png) {
             fz_buffer *const jpeg = photos ? ofd_new_jpeg(ctx, pixels) : fz_keep_buffer(ctx, png);
             return kw_with(ctx, jpeg, fz_drop_buffer, [=](fz_buffer *file) {
@@ -409,7 +411,7 @@ void runText(fz_context *ctx, fz_display_list *list, fz_device *target, fz_matri
 
 // The text first, below the picture.
 void runPicture(fz_context *ctx, fz_display_list *list, fz_device *target, fz_matrix ctm,
-    const std::vector<fz_rect> *masks)
+    const std::vector<fz_rect> *masks, bool packs = true)
 {
     const bool pictures = target->fill_image; // else it takes the text alone
     const Content content = lookAt(ctx, list, masks);
@@ -424,7 +426,7 @@ void runPicture(fz_context *ctx, fz_display_list *list, fz_device *target, fz_ma
     {
         runText(ctx, list, target, ctm, masks, &drawn);
         if (pictures) {
-            image = newPicture(ctx, drawn.pixels, content.photos);
+            image = newPicture(ctx, drawn.pixels, content.photos, packs);
             const fz_rect bounds = fz_bound_display_list(ctx, list);
             const fz_matrix place = { bounds.x1 - bounds.x0, 0, 0, bounds.y1 - bounds.y0, bounds.x0,
                 bounds.y0 };
@@ -670,7 +672,7 @@ ofd_action *kw_links_beside_masks(fz_context *ctx, fz_document *doc, fz_page *pa
 void kw_run_as_picture(fz_context *ctx, fz_display_list *list, fz_device *device)
 {
     kw_with_new<std::vector<fz_rect>>(
-        ctx, [=](std::vector<fz_rect> *none) { runPicture(ctx, list, device, fz_identity, none); });
+        ctx, [=](std::vector<fz_rect> *none) { runPicture(ctx, list, device, fz_identity, none, false); });
 }
 
 fz_display_list *kw_letters_beside_masks(fz_context *ctx, fz_page *page, fz_display_list *list)

@@ -59,7 +59,7 @@ ofd_action *kw_links_beside_masks(fz_context *ctx, fz_document *doc, fz_page *pa
 void kw_run_page_out(fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields = true,
     bool annots = true, bool as_picture = false);
 
-// As a picture, over the letters that it shows.
+// As a picture, over the letters that it shows. Its pixels are not packed: a page takes some 30 MB.
 void kw_run_as_picture(fz_context *ctx, fz_display_list *list, fz_device *device);
 // Those letters alone, without what masks of the page cover on the screen or on paper.
 fz_display_list *kw_letters_beside_masks(fz_context *ctx, fz_page *page, fz_display_list *list);

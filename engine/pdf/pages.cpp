@@ -1,5 +1,6 @@
 #include "engine/pdf/pages.h"
 
+#include "engine/fitz/budget.h"
 #include "engine/fitz/errors.h"
 #include "engine/fitz/progress.h"
 #include "engine/mupdf/document_state.h"
@@ -694,6 +695,7 @@ void kw_pdf_copy_page(fz_context *ctx, pdf_document *pdf, int from, int to)
             pdf_obj *list = pdf_dict_get(ctx, annots, PDF_NAME(Annots));
             copyAnnotations(ctx, pdf, back, page, list, nullptr, nullptr);
         }
+        kw_refuse_remains(ctx);
         pdf_insert_page(ctx, pdf, to, page);
         kw_pdf_label_copied(ctx, pdf, from, to);
         relink(ctx, pdf, page, pdf, pdf_dict_get(ctx, source, PDF_NAME(Annots)), [](int n) { return n; });
@@ -771,6 +773,7 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
             std::swap(*covered, *said);
         if (!whole)
             kw_pdf_cut_fonts(ctx, pdf, to, int(pages.size()));
+        kw_refuse_remains(ctx);
     }
     fz_always(ctx)
     {

@@ -1,6 +1,7 @@
 #include "engine/pdf/plain_words.h"
 
 #include "engine/fitz/pdf_words.h"
+#include "engine/fitz/util.h"
 
 #include <cctype>
 #include <cmath>
@@ -84,11 +85,8 @@ const Operator *findOperator(uint32_t key)
     static const auto all = [] {
         std::unordered_map<uint32_t, const Operator *> table;
         for (const Operator &each : operators)
-            for (std::string_view left = each.names; !left.empty();) {
-                const std::string_view name = left.substr(0, left.find(' '));
-                left.remove_prefix(std::min(name.size() + 1, left.size()));
+            for (const std::string_view name : kw_split(each.names, ' '))
                 table.emplace(keyOf(name), &each);
-            }
         return table;
     }();
     const auto found = all.find(key);

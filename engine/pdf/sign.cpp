@@ -152,33 +152,33 @@ void drawAnew(fz_context *ctx, pdf_document *original, pdf_document *pdf, signin
     }
 }
 
-// Writes the copy anew, object by object, with plain pages that look as the `original`.
-void renew(fz_context *ctx, pdf_document *original, pdf_document **copy, signing *job)
+// The same document, written anew object by object, with plain pages that look as the `original`.
+pdf_document *renew(fz_context *ctx, pdf_document *original, pdf_document *copy, signing *job)
 {
     job->refusal = "文档中有不符合 PDF 标准的内容，签章后在其他程序中可能与现在显示的不同。"
                    "请用“处理”选项卡里的“PDF转OFD”转换，再在 OFD 文件上签章";
-    *copy = kw_with(ctx, std::exchange(*copy, nullptr), pdf_drop_document, [=](pdf_document *written) {
-        drawAnew(ctx, original, written, job);
-        return openWritten(ctx, kw_pdf_write_anew_to_stream(ctx, written), job);
+    drawAnew(ctx, original, copy, job);
+    pdf_document *const written = openWritten(ctx, kw_pdf_write_anew_to_stream(ctx, copy), job);
+    return kw_with(ctx, written, pdf_drop_document, [=](pdf_document *pdf) {
+        fz_empty_store(ctx); // it finds a font without a number by its entries, in whatever document
+        const bool sound = isSound(ctx, pdf, true);
+        for (const kw_pdf_odd &one : job->drawn)
+            if (job->odd.empty() && !kw_pdf_looks_the_same(ctx, original, pdf, one.page)
+                && !kw_pdf_looks_the_same(ctx, original, pdf, one.page, true))
+                job->odd.push_back(one);
+        name(job);
+        if (!job->odd.empty() || !sound)
+            refuse(ctx, job, job->refusal);
+        job->refusal = nullptr;
+        kw_pdf_state_samples(ctx, pdf);
+        return pdf_keep_document(ctx, pdf);
     });
-    fz_empty_store(ctx); // it finds a font without a number by its entries, in whatever document
-    const bool sound = isSound(ctx, *copy, true);
-    for (const kw_pdf_odd &one : job->drawn)
-        if (job->odd.empty() && !kw_pdf_looks_the_same(ctx, original, *copy, one.page)
-            && !kw_pdf_looks_the_same(ctx, original, *copy, one.page, true))
-            job->odd.push_back(one);
-    name(job);
-    if (!job->odd.empty() || !sound)
-        refuse(ctx, job, job->refusal);
-    job->refusal = nullptr;
 }
 
 pdf_document *openCopy(fz_context *ctx, pdf_document *pdf, signing *job)
 {
-    pdf_document *copy = openWritten(ctx, kw_pdf_write_to_stream(ctx, pdf), job);
-    fz_var(copy);
-    fz_try(ctx)
-    {
+    pdf_document *const written = openWritten(ctx, kw_pdf_write_to_stream(ctx, pdf), job);
+    return kw_with(ctx, written, pdf_drop_document, [=](pdf_document *copy) {
         const bool isFirst = !kw_pdf_is_signed(ctx, copy), sound = isSound(ctx, copy, isFirst);
         if (!sound && !isFirst)
             refuse(ctx, job, "文件已损坏，修复后才能签章，而修复会使已有的签章失效");
@@ -187,16 +187,11 @@ pdf_document *openCopy(fz_context *ctx, pdf_document *pdf, signing *job)
             findOdd(ctx, copy, &job->odd);
         }
         if (!sound || !job->odd.empty())
-            renew(ctx, pdf, &copy, job);
+            return renew(ctx, pdf, copy, job);
         if (isFirst)
             kw_pdf_state_samples(ctx, copy);
-    }
-    fz_catch(ctx)
-    {
-        pdf_drop_document(ctx, copy);
-        fz_rethrow(ctx);
-    }
-    return copy;
+        return pdf_keep_document(ctx, copy);
+    });
 }
 
 void fillValue(fz_context *ctx, pdf_obj *value, const signing *job)
@@ -403,19 +398,11 @@ ofd_sheets kw_pdf_sheets(fz_context *ctx, pdf_document *pdf)
 
 pdf_document *kw_pdf_open_stream(fz_context *ctx, fz_stream *stream, const char *password)
 {
-    pdf_document *pdf = nullptr;
-    fz_var(pdf);
-    fz_try(ctx)
-    {
-        pdf = kw_pdf_open_with_password(ctx, stream, password);
-        kw_pdf_mend_opened(ctx, pdf);
-    }
-    fz_catch(ctx)
-    {
-        pdf_drop_document(ctx, pdf);
-        fz_rethrow(ctx);
-    }
-    return pdf;
+    return kw_with(
+        ctx, kw_pdf_open_with_password(ctx, stream, password), pdf_drop_document, [=](pdf_document *pdf) {
+            kw_pdf_mend_opened(ctx, pdf);
+            return pdf_keep_document(ctx, pdf);
+        });
 }
 
 int kw_pdf_sign(fz_context *ctx, pdf_document *pdf, const std::string &password, ofd_provider *provider,
@@ -443,10 +430,9 @@ int kw_pdf_sign(fz_context *ctx, pdf_document *pdf, const std::string &password,
         subFilter.c_str(), program.c_str(), maker.version.c_str(), picture.data, picture.size,
         der_from(contents), password.c_str() };
 
-    fz_stream *file = nullptr;
-    fz_var(file);
-    fz_try(ctx) file = draft(ctx, pdf, &job);
-    fz_catch(ctx) fz_warn(ctx, "cannot prepare the signature: %s", fz_caught_message(ctx));
+    fz_stream *const none = nullptr, *const file = kw_find_out(ctx, "what to sign", none, [&] {
+        return draft(ctx, pdf, &job);
+    }).value;
     const int code = file
         ? signFile(file, job, provider, request, sm2)
         : refused(provider, job.refusal ? std::string(job.refusal) + job.place : "签名失败！");

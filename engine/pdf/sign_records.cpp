@@ -2,6 +2,7 @@
 
 #include "crypto/ses.h"
 #include "engine/fitz/covered.h"
+#include "engine/mupdf/recording.h"
 #include "engine/ofd/sign/seal_picture.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/letters.h"
@@ -12,6 +13,7 @@
 #include <array>
 #include <cstring>
 #include <map>
+#include <utility>
 
 namespace {
 
@@ -102,45 +104,35 @@ void readPage(
     }
 }
 
-using field_walk = std::pair<kw_pdf_signature_list *, kw_pdf_signature_list *>; // before and now
-
-// Some signatures stand on no page.
-void readField(fz_context *ctx, pdf_obj *field, void *user, pdf_obj **)
-{
-    const auto [before, now] = *static_cast<field_walk *>(user);
-    if (isSignature(ctx, field))
-        recordOf(ctx, before, now, field);
-}
-
-int64_t endOf(fz_context *ctx, pdf_document *pdf, int id)
-{
-    kw_pdf_signature_value value;
-    return kw_pdf_read_signature_value(ctx, pdf, id, &value) ? value.end() : 0;
-}
-
 } // namespace
 
 void kw_pdf_read_signatures(fz_context *ctx, pdf_document *pdf, kw_pdf_signature_list *signatures)
 {
-    kw_pdf_signature_list before, now;
+    kw_pdf_signature_list before, now, *lists[] = { &before, &now };
     before.swap(*signatures);
-    field_walk walk = { &before, &now };
     pdf_obj *fields = nullptr;
     const int count = kw_find_out(ctx, "what the form holds", 0, [&] {
         fields = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/Fields");
         // Most documents have no form, nor had they one.
         return fields || hadSignatures(ctx, pdf) ? pdf_count_pages(ctx, pdf) : 0;
     }).value;
-    for (int i = 0; i < count; ++i) {
-        fz_try(ctx) readPage(ctx, pdf, i, &before, &now);
-        fz_catch(ctx) fz_warn(ctx, "cannot read the signatures of a page: %s", fz_caught_message(ctx));
-    }
-    fz_try(ctx) { pdf_walk_tree(ctx, fields, PDF_NAME(Kids), readField, nullptr, &walk, nullptr, nullptr); }
-    fz_catch(ctx) fz_warn(ctx, "cannot read the form: %s", fz_caught_message(ctx));
+    for (int i = 0; i < count; ++i)
+        kw_find_out(ctx, "who has signed on a page", 0, [&] { return readPage(ctx, pdf, i, &before, &now), 0; });
+    const auto readField = [](fz_context *context, pdf_obj *field, void *user, pdf_obj **) {
+        const auto lists = static_cast<kw_pdf_signature_list *const *>(user);
+        if (isSignature(context, field))
+            recordOf(context, lists[0], lists[1], field);
+    };
+    kw_find_out(ctx, "who has signed without a page", 0, [&] {
+        return pdf_walk_tree(ctx, fields, PDF_NAME(Kids), readField, nullptr, lists, nullptr, nullptr), 0;
+    });
 
     std::multimap<int64_t, ofd_signature *> order;
-    for (ofd_signature *signature : now)
-        order.emplace(endOf(ctx, pdf, signature->id), signature);
+    for (ofd_signature *signature : now) {
+        kw_pdf_signature_value value;
+        kw_pdf_read_signature_value(ctx, pdf, signature->id, &value);
+        order.emplace(value.end(), signature);
+    }
     for (const auto &[end, signature] : order)
         signatures->push_back(signature);
     kw_pdf_drop_signatures(ctx, &before);
@@ -286,12 +278,23 @@ void kw_pdf_remove_signature(fz_context *ctx, pdf_document *pdf, int id)
 
 namespace {
 
-auto drawn(fz_context *ctx, pdf_annot *annot)
+auto lookOf(fz_context *ctx, pdf_annot *annot)
 {
     return [=](fz_device *device, fz_matrix matrix) { pdf_run_annot(ctx, annot, device, matrix, nullptr); };
 }
 
-bool hidesContent(fz_context *ctx, pdf_page *page, int signature)
+void drawContent(fz_context *ctx, pdf_page *page, int number, kw_pdf_drawn_page *drawn)
+{
+    if (drawn->number == number)
+        return;
+    fz_drop_display_list(ctx, std::exchange(drawn->content, nullptr));
+    drawn->number = number;
+    fz_try(ctx) drawn->content = kw_record(ctx, pdf_bound_page(ctx, page),
+        [=](fz_device *device) { pdf_run_page_contents(ctx, page, device, fz_identity, nullptr); });
+    fz_catch(ctx) ofd_caught(ctx); // it may be too large to be kept
+}
+
+bool hidesContent(fz_context *ctx, pdf_page *page, int signature, const kw_pdf_drawn_page *drawn)
 {
     const int fewest = 4; // pixels: a decimal point changes a sum
     for (pdf_annot *one = pdf_first_widget(ctx, page); one; one = pdf_next_widget(ctx, one))
@@ -300,9 +303,14 @@ bool hidesContent(fz_context *ctx, pdf_page *page, int signature)
             && kw_judge_above(
                 ctx, pdf_bound_widget(ctx, one), 4,
                 [&](fz_device *device, fz_matrix matrix) {
-                    pdf_run_page_contents(ctx, page, device, matrix, nullptr);
+                    const fz_rect below = fz_expand_rect(pdf_bound_widget(ctx, one), 1);
+                    if (drawn->content)
+                        fz_run_display_list(ctx, drawn->content, device, matrix,
+                            fz_transform_rect(below, matrix), nullptr);
+                    else
+                        pdf_run_page_contents(ctx, page, device, matrix, nullptr);
                 },
-                drawn(ctx, one),
+                lookOf(ctx, one),
                 [](const fz_pixmap *before, const fz_pixmap *after) {
                     return kw_count_hidden(before, after) >= fewest;
                 }))
@@ -340,31 +348,28 @@ void lighten(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix matri
     fz_end_group(ctx, device);
 }
 
-// One after the other, with a line's end behind each.
+// Their letters, one after the other, with a line's end behind each.
 void readFields(
-    fz_context *ctx, pdf_document *pdf, int page, const std::vector<int> &fields, std::string *text)
+    fz_context *ctx, pdf_document *pdf, int page, const std::vector<int> &fields, std::u32string *text)
 {
-    const auto read = [=](pdf_annot *field) {
-        kw_with_new<kw_letters>(ctx, [=](kw_letters *letters) {
-            kw_draw_and_drop(ctx, kw_new_letter_device(ctx, letters),
-                [=](fz_device *device) { pdf_run_annot(ctx, field, device, fz_identity, nullptr); });
-            for (const kw_letter &letter : letters->all)
-                if (letter.code > ' ')
-                    *text += std::to_string(letter.code) + ' ';
-        });
-        *text += '\n';
-    };
     kw_with(ctx, kw_pdf_load_filled_page(ctx, &pdf->super, page), fz_drop_page, [&](fz_page *loaded) {
         forEachAnnot(ctx, pdf_page_from_fz_page(ctx, loaded), [&](pdf_annot *one, int number, bool isField) {
             if (isField && isListed(number, fields))
-                read(one);
+                kw_with_new<kw_letters>(ctx, [&](kw_letters *letters) {
+                    kw_draw_and_drop(ctx, kw_new_letter_device(ctx, letters),
+                        [&](fz_device *device) { lookOf(ctx, one)(device, fz_identity); });
+                    for (const kw_letter &letter : letters->all)
+                        text->append(letter.code > ' ', char32_t(letter.code));
+                    *text += '\n';
+                });
         });
     });
 }
 
 } // namespace
 
-kw_finding<int> kw_pdf_hides_content(fz_context *ctx, pdf_document *pdf, ofd_signature *signature)
+kw_finding<int> kw_pdf_hides_content(
+    fz_context *ctx, pdf_document *pdf, ofd_signature *signature, kw_pdf_drawn_page *drawn)
 {
     return kw_find_out(ctx, "what a signature hides", 0, [&] {
         return ofd_unmarked(ctx, signature, [&] {
@@ -375,7 +380,9 @@ kw_finding<int> kw_pdf_hides_content(fz_context *ctx, pdf_document *pdf, ofd_sig
                 if (number > 0
                     && kw_with(ctx, kw_pdf_load_filled_page(ctx, &pdf->super, number - 1), fz_drop_page,
                         [&](fz_page *page) {
-                            return hidesContent(ctx, pdf_page_from_fz_page(ctx, page), signature->id);
+                            pdf_page *const shown = pdf_page_from_fz_page(ctx, page);
+                            drawContent(ctx, shown, number, drawn);
+                            return hidesContent(ctx, shown, signature->id, drawn);
                         }))
                     return number;
             }
@@ -415,7 +422,7 @@ bool kw_pdf_is_covered_by(
 bool kw_pdf_fields_say_the_same(
     fz_context *ctx, pdf_document *one, pdf_document *other, int page, const std::vector<int> &fields)
 {
-    using Texts = std::array<std::string, 2>;
+    using Texts = std::array<std::u32string, 2>;
     return kw_with_new<Texts>(ctx, [&](Texts *texts) {
         readFields(ctx, one, page, fields, &texts->front());
         readFields(ctx, other, page, fields, &texts->back());
@@ -432,7 +439,7 @@ bool kw_pdf_is_seen(fz_context *ctx, pdf_document *pdf, int page, pdf_obj *annot
         forEachAnnot(ctx, pdf_page_from_fz_page(ctx, loaded), [&](pdf_annot *one, int number, bool) {
             seen = seen
                 || (number == pdf_to_num(ctx, annotation)
-                    && !fz_is_empty_rect(kw_drawn_box(ctx, fz_infinite_rect, drawn(ctx, one))));
+                    && !fz_is_empty_rect(kw_drawn_box(ctx, fz_infinite_rect, lookOf(ctx, one))));
         });
         return seen;
     });

@@ -43,9 +43,15 @@ void kw_pdf_remove_signature(fz_context *ctx, pdf_document *pdf, int id);
 
 // ---- what they show: the file holds that apart from their values, and in any form ----
 
+// The page whose content was drawn last: a plan with thirty seals is read once for all of them.
+struct kw_pdf_drawn_page {
+    int number = 0;
+    fz_display_list *content = nullptr; // a reference
+};
 // The first page (from 1) where the signature's picture hides what lies below; 0 when there is none. As ink
 // it hides nothing.
-kw_finding<int> kw_pdf_hides_content(fz_context *ctx, pdf_document *pdf, ofd_signature *signature);
+kw_finding<int> kw_pdf_hides_content(
+    fz_context *ctx, pdf_document *pdf, ofd_signature *signature, kw_pdf_drawn_page *drawn);
 // Whether these annotations or fields, by object number, lie over what the page shows otherwise; with
 // another state of the document, over what can be seen in that. The page counts from 0. It may raise.
 bool kw_pdf_is_covered_by(fz_context *ctx, pdf_document *pdf, int page, const std::vector<int> &annots,

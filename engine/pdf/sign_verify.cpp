@@ -303,19 +303,21 @@ void judgePages(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *check
 {
     kw_findings *found = &signature->findings;
     const std::vector<int> &later = checked->by_id[signature->id].later;
+    kw_pdf_drawn_page drawn;
     // Whoever signs later answers for his picture, but not for what it hides.
     for (ofd_signature *other : kw_pdf_listed_signatures(ctx, pdf)) {
         if (!std::binary_search(later.begin(), later.end(), other->id))
             continue;
         kw_finding<int> &hidden = checked->by_id[other->id].hidden_page;
         if (hidden.value < 0 || hidden.untold)
-            hidden = kw_pdf_hides_content(ctx, pdf, other);
+            hidden = kw_pdf_hides_content(ctx, pdf, other, &drawn);
         if (hidden.untold)
             found->push_back(kw_untold(hidden.untold, "之后的签章是否遮盖文档内容"));
         else if (hidden.value)
             found->push_back(
                 { SEAL_COVERS, "之后的签章图案遮盖了" + kw_page_place(hidden.value) + "的内容" });
     }
+    fz_drop_display_list(ctx, drawn.content);
     found->insert(found->end(), checked->readings.begin(), checked->readings.end());
 }
 

@@ -42,9 +42,26 @@ fz_buffer *newContent(fz_context *ctx, fz_rect box, fz_rect place, bool looks, c
     return content;
 }
 
-// `looks` are those of the field without a mark.
-void strike(fz_context *ctx, pdf_document *pdf, pdf_obj *field, pdf_obj *looks, bool wrong)
+// Within what the page shows of the field's place.
+kw_seal_mark markOn(fz_context *ctx, pdf_page *page, fz_rect place, bool wrong)
 {
+    fz_rect sheet;
+    fz_matrix ignored;
+    pdf_page_transform(ctx, page, &sheet, &ignored);
+    fz_rect part = fz_intersect_rect(place, sheet);
+    if (fz_is_empty_rect(part))
+        part = place;
+    kw_seal_mark mark = (wrong ? kw_seal_cross : kw_seal_question)(
+        (part.x1 - part.x0) * mm, (part.y1 - part.y0) * mm);
+    for (kw_seal_mark::corner &corner : mark.corners)
+        corner.at = { corner.at.x + (part.x0 - place.x0) * mm, corner.at.y + (place.y1 - part.y1) * mm };
+    return mark;
+}
+
+// `looks` are those of the field without a mark.
+void strike(fz_context *ctx, pdf_page *page, pdf_obj *field, pdf_obj *looks, bool wrong)
+{
+    pdf_document *const pdf = page->doc;
     const fz_rect place = pdf_dict_get_rect(ctx, field, PDF_NAME(Rect));
     if (fz_is_empty_rect(place))
         return;
@@ -56,8 +73,7 @@ void strike(fz_context *ctx, pdf_document *pdf, pdf_obj *field, pdf_obj *looks, 
         looks = nullptr;
     if (fz_is_empty_rect(box) || (!looks && !wrong)) // nothing is in doubt where nothing shows
         return;
-    const kw_seal_mark mark = (wrong ? kw_seal_cross : kw_seal_question)(
-        (place.x1 - place.x0) * mm, (place.y1 - place.y0) * mm);
+    const kw_seal_mark mark = markOn(ctx, page, place, wrong);
     pdf_obj *resources = pdf_new_dict(ctx, pdf, 2), *struck = nullptr;
     fz_buffer *content = nullptr;
     fz_var(struck);
@@ -100,7 +116,7 @@ void kw_pdf_mark_seals(fz_context *ctx, pdf_page *page)
         fz_try(ctx)
         {
             if (signature)
-                strike(ctx, page->doc, field, looks, signature->crossed);
+                strike(ctx, page, field, looks, signature->crossed);
             else if (looks && pdf_objcmp(ctx, pdf_dict_getp(ctx, field, "AP/N"), looks)) // no longer in doubt
                 pdf_dict_putp(ctx, field, "AP/N", looks);
         }

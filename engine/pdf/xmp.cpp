@@ -109,6 +109,8 @@ void kw_pdf_set_xmp(fz_context *ctx, pdf_document *pdf, const char *name, const 
     fz_try(ctx)
     {
         kw_pdf_run_unrepaired(ctx, pdf, [&] { before = pdf_load_stream(ctx, stream); });
+        if (!before)
+            fz_throw(ctx, FZ_ERROR_GENERIC, "it is no stream");
         after = changed(ctx, before, name, value);
         pdf_update_stream(ctx, pdf, stream, after, 0);
     }

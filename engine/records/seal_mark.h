@@ -1,6 +1,7 @@
 // What lies over a seal that no check has found good: a red cross when it is wrong, a small question mark in
 // its corner when that cannot be told here. They are part of the page's drawing, so they go wherever the page
-// goes: onto paper, into pictures and into other formats.
+// goes: onto paper, into pictures and into other formats. They stand within what the page shows of the seal:
+// who places one over the edge hides no mark.
 #ifndef ENGINE_RECORDS_SEAL_MARK_H
 #define ENGINE_RECORDS_SEAL_MARK_H
 

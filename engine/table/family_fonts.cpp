@@ -150,6 +150,8 @@ char *kwpw_font_shown_family(const char *family, int bold, int italic, int chara
 
 int kwpw_font_has_half_letters(const char *family) { return family && kw_has_half_letters(family); }
 
+float kwpw_letter_room(int character) { return kw_letter_room(character); }
+
 static void describeFont(fz_context *ctx, kwpw_document *doc, kwpw_font *font, ofd_xml *list)
 {
     ofd_xml *element = kw_xml_append_child(ctx, list, "font", nullptr);

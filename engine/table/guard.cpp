@@ -1,5 +1,6 @@
 #include "engine/table/guard.h"
 
+#include "engine/fitz/util.h"
 #include "engine/ofd/sign/provider.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/table/kwpw_functions.h"
@@ -51,6 +52,17 @@ kwpw_result kwpw_fail_to_open()
     return KWPW_OPEN_FAILED;
 }
 
+// MuPDF cuts a longer message off, perhaps within a character, where scripts that read it would give up.
+static std::string caughtText(fz_context *ctx)
+{
+    std::string text = fz_caught_message(ctx);
+    size_t last = text.size();
+    while (last > 0 && (text[--last] & 0xc0) == 0x80) { }
+    if (!kw_is_utf8(text.data() + last, text.size() - last))
+        text.resize(last);
+    return text;
+}
+
 kwpw_result kwpw_caught(kwpw_document *doc, const char *operation)
 {
     fz_context *ctx = doc->ctx;
@@ -58,7 +70,7 @@ kwpw_result kwpw_caught(kwpw_document *doc, const char *operation)
     // MuPDF's own codes say nothing to a caller; the engine's travel shifted, so they differ from what was
     // caught.
     const bool engineCode = code != fz_caught(ctx);
-    doc->last_error = fz_caught_message(ctx);
+    doc->last_error = caughtText(ctx);
     fz_warn(ctx, "[KWPW][%s] ... catch! error code: %d, msg: %s", operation, code, doc->last_error.c_str());
     const kwpw_result result = engineCode ? kwpw_answer(doc, code)
         : code == FZ_ERROR_MEMORY         ? KWPW_NO_MEMORY
@@ -75,7 +87,7 @@ kwpw_result kwpw_fail(kwpw_document *doc, kwpw_result code, const std::string &t
 
 int kwpw_written(kwpw_document *doc, int code)
 {
-    doc->last_error = code ? fz_caught_message(doc->ctx) : "";
+    doc->last_error = code ? caughtText(doc->ctx) : "";
     if (code)
         lastFailure = { doc->last_error, kwpw_answer(doc, code) };
     return code;

@@ -34,6 +34,9 @@ std::string textOf(const kw_losses &found, int but = -1)
     return text;
 }
 
+// Who was refused something while he looked has taken that for damage, perhaps.
+bool knows() { return !kw_current_budget().lacks; }
+
 // Once for each place.
 void add(const kw_losses &more, kw_losses *found)
 {
@@ -81,7 +84,7 @@ void tryPage(fz_context *ctx, kwpw_document *doc, int number)
     fz_catch(ctx)
     {
         const int code = ofd_caught(ctx);
-        if (code == FZ_ERROR_MEMORY || code == OFD_ERROR_TRY_LATER || !kw_may_go_on(0, 0))
+        if (!knows() || code == FZ_ERROR_MEMORY || code == OFD_ERROR_TRY_LATER || !kw_may_go_on(0, 0))
             fz_rethrow(ctx); // the page may be sound
         kwpw_note_damage(doc, { KW_PAGES_LACK, "无法读取", kw_page_place(number) });
     }
@@ -104,7 +107,8 @@ void look(kwpw_document *doc)
         return;
     kw_losses found;
     kwpw_guard(doc, __func__, [&](fz_context *ctx) { doc->kind->find_damage(ctx, doc, KW_AT_HAND, &found); });
-    add(found, &doc->damage.found);
+    if (knows())
+        add(found, &doc->damage.found);
     doc->damage.count = doc->kind->count_damage(doc); // looking may have found out
 }
 
@@ -119,8 +123,10 @@ bool search(kwpw_document *doc)
             tryPage(ctx, doc, number);
         }
         doc->kind->find_damage(ctx, doc, KW_ALL, &found);
+        kw_refuse_remains(ctx);
     });
-    add(found, &doc->damage.found);
+    if (knows())
+        add(found, &doc->damage.found);
     doc->damage.searched = result == KWPW_OK;
     return doc->damage.searched;
 }
@@ -143,9 +149,12 @@ kw_losses findFor(
             doc->kind->find_damage(ctx, doc, KW_STORED, &more);
         if (doc->kind->find_page_damage)
             doc->kind->find_page_damage(ctx, doc, pages, &more);
+        kw_refuse_remains(ctx);
     });
     if (result)
         *result = end;
+    if (!knows())
+        more.clear();
     add(more, &doc->damage.found);
     kw_losses found = doc->damage.found;
     addKnown(doc, &found);
@@ -236,7 +245,8 @@ void kwpw_hand_on_damage(kwpw_document *doc, kwpw_document *copy)
 void kwpw_note_damage(kwpw_document *doc, const kw_loss &found)
 {
     follow(doc);
-    add({ found }, &doc->damage.seen);
+    if (knows())
+        add({ found }, &doc->damage.seen);
 }
 
 const char *kwpw_document_get_damage(kwpw_document *doc)

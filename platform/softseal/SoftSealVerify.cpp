@@ -183,10 +183,10 @@ int SoftSeal::verify(const QByteArray &digest, const QByteArray &signedValue, co
                                                            : int(SoftBadSeal);
     if (!seal.isEmpty() || !signed_message_read(derOf(signedValue), &message))
         return SoftBadSignedValue;
-    const bool several = message.signers.size() > 1; // programs may name any of them
+    const bool isClear = signed_message_is_clear(message);
     message.signers.resize(1);
     const int status = verifyPlainly(message, derOf(digest));
-    return several && (!status || isDoubt(status)) ? int(SoftUnsupported) : status;
+    return !isClear && (!status || isDoubt(status)) ? int(SoftUnsupported) : status;
 }
 
 int SoftSeal::certStatus(const QByteArray &certDer, const QDateTime &time)

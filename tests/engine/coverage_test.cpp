@@ -544,6 +544,14 @@ TEST(Coverage, PaperSaysWhatTheScreenSays)
     EXPECT_EQ(wordsWith("", picture("fine")), "0 0 090 ");
     EXPECT_EQ(wordsWith("", picture("other")), "partly 0 090 " + doubt);
     EXPECT_EQ(wordsWith(" Print=\"false\"", ""), "partly 0 090 " + doubt);
+    // Programs that know the standard alone draw the block, and let nothing shine through the picture.
+    EXPECT_EQ(wordsWith("", "<ofd:PageBlock ID=\"20\" TQMask=\"true\">" + picture("4") + "</ofd:PageBlock>"),
+        "partly 0 090 " + doubt);
+    EXPECT_EQ(wordsWith("",
+                  "<ofd:PathObject ID=\"21\" Boundary=\"10 10 9 9\" Fill=\"true\"><ofd:FillColor Value=\"0 0 "
+                  "0\"/><ofd:AbbreviatedData>M 0 0 L 9 0 L 9 9 C</ofd:AbbreviatedData></ofd:PathObject>"
+                      + replaced(picture("4"), "/>", " BlendMode=\"Multiply\"/>")),
+        "partly 0 090 " + doubt);
     EXPECT_EQ(wordsWith(" Subtype=\"RectMask\" Visible=\"false\"", ""), "partly 0 090 " + doubt);
 }
 

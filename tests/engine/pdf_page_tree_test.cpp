@@ -61,6 +61,14 @@ TEST(PdfPageTree, FollowsEveryEdit)
     pdf_insert_page(tree.ctx, tree.pdf(), 2, added);
     pdf_drop_obj(tree.ctx, added);
     EXPECT_EQ(tree.widths(), std::vector<int>({ 10, 30, 50, 40 }));
+    for (const int at : { 1, -1 }) { // into a branch, and behind all others
+        added = pdf_add_page(tree.ctx, tree.pdf(), { 0, 0, 60, 99 }, 0, nullptr, nullptr);
+        pdf_insert_page(tree.ctx, tree.pdf(), at, added);
+        pdf_drop_obj(tree.ctx, added);
+    }
+    EXPECT_EQ(tree.widths(), std::vector<int>({ 10, 60, 30, 50, 40, 60 }));
+    pdf_delete_page(tree.ctx, tree.pdf(), 5);
+    pdf_delete_page(tree.ctx, tree.pdf(), 1);
     pdf_delete_page(tree.ctx, tree.pdf(), 0);
     pdf_delete_page(tree.ctx, tree.pdf(), 0);
     EXPECT_EQ(tree.widths(), std::vector<int>({ 50, 40 }));

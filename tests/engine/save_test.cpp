@@ -1,5 +1,6 @@
 #include "engine/fitz/replace_file.h"
 #include "engine/fitz/steady_file.h"
+#include "engine/fitz/util.h"
 #include "engine/mupdf/document_state.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
@@ -210,6 +211,23 @@ TEST_F(SavePdf, LeavesTheOldFileWhenTheDiskIsFull)
     EXPECT_EQ(ops->save_document(doc), KWPW_OK);
     ops->close_document(doc);
     EXPECT_EQ(pagesIn(file.name), 2);
+}
+
+TEST_F(SavePdf, TellsWhyInWholeCharactersHoweverLongTheNameIs)
+{
+    const PdfFile file({ "1 0 0 rg" }, 20, 20);
+    kwpw_document *doc = open(file.name);
+    std::string name = "/no/";
+    for (int i = 0; i < 90; ++i)
+        name += "合";
+    for (int i = 0; i < 3; ++i, name.insert(4, "a")) {
+        const kwpw_result result = ops->save_document_as(doc, (name + ".pdf").c_str());
+        EXPECT_NE(result, KWPW_OK);
+        const std::string why = ops->get_last_failure(nullptr);
+        EXPECT_GT(why.size(), 200u);
+        EXPECT_TRUE(kw_is_utf8(why.data(), why.size())) << i;
+    }
+    ops->close_document(doc);
 }
 
 TEST_F(SavePdf, KeepsTheContentOfAProtectedDocument)

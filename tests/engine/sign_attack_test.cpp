@@ -278,6 +278,13 @@ TEST(SignAttack, WhatOnlyOthersReadInAPackageLeavesADoubt)
             { { page, "<ofd:TextObject", "<x:TextObject xmlns:x=\"http://www.ofdspec.org/2099\"" },
                 { page, "</ofd:TextObject", "</x:TextObject" } },
             "partly" },
+        { "a text that ends, for some, where somebody else's element begins",
+            { { page, "甲方", "甲<x:a xmlns:x=\"urn:x\"/>方" } }, "partly" },
+        { "a layer that only some lay behind the others", { { page, "\"Body\"", "\"background\"" } },
+            "partly" },
+        { "a font that only some find", { { page, "Font=\"", "Font=\"+" } }, "partly" },
+        { "a page that takes another one's place where letter case counts for nothing",
+            { { "doc_0/Document.xml", "", "<ofd:Document/>" } }, "partly" },
         { "a text within a text, where nothing draws it",
             { { page, "</ofd:TextObject>", "<ofd:TextObject ID=\"55\"/></ofd:TextObject>" } }, "partly" },
         { "a text beside all layers", { { page, "</ofd:Layer>", "</ofd:Layer><ofd:TextObject ID=\"55\"/>" } },
@@ -318,6 +325,11 @@ TEST(SignAttack, WhatOnlyOthersReadInAPackageLeavesADoubt)
         { "two pictures of one ID",
             { { "Doc_0/PublicRes.xml", "</ofd:MultiMedias>",
                 "<ofd:MultiMedia ID=\"4\"><ofd:MediaFile>b.png</ofd:MediaFile></ofd:MultiMedia>"
+                "</ofd:MultiMedias>" } },
+            "partly" },
+        { "the same, where one ID is written otherwise",
+            { { "Doc_0/PublicRes.xml", "</ofd:MultiMedias>",
+                "<ofd:MultiMedia ID=\"04\"><ofd:MediaFile>b.png</ofd:MediaFile></ofd:MultiMedia>"
                 "</ofd:MultiMedias>" } },
             "partly" },
         { "a template with another ending",
@@ -407,8 +419,10 @@ TEST(SignAttack, APdfTableThatOthersGiveUpLeavesADoubt)
     const PdfFile file({ "1 1 1 rg" }, 210, 297);
     const std::string page = "\n4 0 obj\n" + pdfStream("", "1 0 0 rg 0 0 999 999 re f") + "\nendobj\n";
     const struct {
-        std::string trailer, table, codes;
-    } cases[] = { { "/Size 99", "f \n", "0" }, { "/Size 0", "f \n", "partly" },
+        std::string trailer, table, codes, added = "<<>>";
+    } cases[] = { { "/Size 99", "f \n", "0" },
+        { "/Size 99", "f \n", "partly", pdfStream("/Type/ObjStm/N 1/First 4", "4 0 <<>>") },
+        { "/Size 0", "f \n", "partly" },
         { "/Size 99/Encrypt 97 0 R", "f \n", "partly" }, { "/Size 99", "f\n", "partly" } };
     for (const auto &each : cases) {
         Signed document(
@@ -416,10 +430,10 @@ TEST(SignAttack, APdfTableThatOthersGiveUpLeavesADoubt)
         ASSERT_EQ(document.sign(provider), KWPW_OK);
         const std::string sealed = readFile(document.save("sealed.pdf")),
                           changed = replaced(
-                              replaced(revisedPdf(sealed, { { 98, "<<>>" } }), "/Size 99", each.trailer),
+                              replaced(revisedPdf(sealed, { { 98, each.added } }), "/Size 99", each.trailer),
                               "\nxref\n98", "\nxref\n0 1\n0000000000 65535 " + each.table + "98");
         EXPECT_EQ(Signed(writeFile("changed.pdf", changed)).verify(provider), each.codes)
-            << each.trailer << each.table;
+            << each.trailer << each.table << each.added;
     }
 }
 
@@ -627,6 +641,24 @@ TEST(SignAttack, ASealThatIsWrongInItselfIsCalledWrong)
         Signed doc(writeFile("changed.ofd", zipOf(changed)));
         EXPECT_EQ(doc.verify(provider), each.codes) << each.what;
         EXPECT_EQ(colorAt(doc, 1, 125, 109), each.color) << each.what;
+    }
+}
+
+// Who places a seal over the edge hides no mark.
+TEST(SignAttack, TheMarkStandsWhereThePageShowsTheSeal)
+{
+    TestProvider provider;
+    PackageBuilder package;
+    package.page("").size = "0 0 20 20";
+    const PdfFile pdf({ "1 1 1 rg" }, 20, 20);
+    for (const std::string &file : { package.file("label.ofd"), pdf.name }) {
+        Signed document(file);
+        ASSERT_EQ(document.sign(provider), KWPW_OK) << file; // from -20, -20 mm on
+        Signed saved(document.save());
+        provider.table.OES_Verify = [](auto...) { return 1; };
+        EXPECT_NE(saved.verify(provider), "0") << file;
+        EXPECT_EQ(colorAt(saved, 1, 10, 10), "900") << file;
+        EXPECT_EQ(colorAt(saved, 1, 13, 7), "900") << file;
     }
 }
 

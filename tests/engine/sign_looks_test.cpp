@@ -70,7 +70,10 @@ TEST(SignLooks, OpaquePicturesHideTextAndInkDoesNot)
         Signed document(path);
         kwpw_document *doc = document;
         kwpw_get_sign_list(doc);
-        return kw_pdf_hides_content(doc->ctx, doc->pdf, doc->pdf_signatures.at(0)).value;
+        kw_pdf_drawn_page drawn;
+        const int page = kw_pdf_hides_content(doc->ctx, doc->pdf, doc->pdf_signatures.at(0), &drawn).value;
+        fz_drop_display_list(doc->ctx, drawn.content);
+        return page;
     };
     EXPECT_EQ(hides(file("Normal", "1 1 1 rg 0 0 40 40 re f")), 1);
     EXPECT_EQ(hides(file("Normal", "1 1 1 rg 15 5 10 10 re f")), 1) << "a sum is another one without it";

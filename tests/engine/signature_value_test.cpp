@@ -179,23 +179,32 @@ TEST(SignatureValue, NationalMessagesComeInBer)
 }
 
 // With two, the signer could show one document to some programs and another to others.
-TEST(SignatureValue, AMessageStatesOneDigest)
+TEST(SignatureValue, AMessageStatesOneDigestAndOneTime)
 {
     const auto stating = [](const std::string &digest) {
         return derElement(DER_SEQUENCE,
             der_oid("1.2.840.113549.1.9.4") + derElement(DER_SET, derElement(DER_OCTET_STRING, digest)));
     };
     const TestIdentity signer = newIdentity("张三");
+    const auto at = [](const std::string &time) {
+        return derElement(DER_SEQUENCE,
+            der_oid("1.2.840.113549.1.9.5") + derElement(DER_SET, derElement(DER_UTC_TIME, time)));
+    };
     const std::string data = "signed data", digest = digest_of("SM3", der_from(data)), other(32, 'x'),
-                      room(81, 'y'); // as long as two of them
+                      time = at("250102030405Z");
     kw_pdf_value_info info;
     std::string value = plainSignature(signer, derElement(DER_SET, stating(digest)), digest);
     EXPECT_EQ(check("adbe.pkcs7.detached", value, data, &info), SES_VALID);
-    for (const std::string &both : { stating(digest) + stating(other), stating(other) + stating(digest) }) {
+    const std::pair<std::string, int> cases[] = { { stating(digest) + stating(other), SES_BAD_SIGNATURE },
+        { stating(other) + stating(digest), SES_BAD_SIGNATURE }, { stating(digest) + time, SES_VALID },
+        { stating(digest) + time + at("260102030405Z"), SES_UNSUPPORTED },
+        { stating(digest) + at("yesterday"), SES_UNSUPPORTED } };
+    for (const auto &[both, code] : cases) {
+        const std::string room(both.size() - stating("").size(), 'y');
         value = plainSignature(signer, derElement(DER_SET, both), room);
         ASSERT_EQ(both.size(), stating(room).size());
         value.replace(value.find(stating(room)), both.size(), both);
-        EXPECT_EQ(check("adbe.pkcs7.detached", value, data, &info), SES_BAD_SIGNATURE);
+        EXPECT_EQ(check("adbe.pkcs7.detached", value, data, &info), code);
     }
 }
 
@@ -370,10 +379,18 @@ TEST(SignatureValue, TimestampsBelongToTheirSignature)
     // A token that doesn't say which certificate is its authority's, with others of the same key.
     openssl(reply + " -token_out", "reply");
     openssl("cms -verify -noverify -inform DER -in reply -out content", "content");
-    const std::string token = openssl(
-        "cms -sign -nodetach -binary -md sha256 -econtent_type 1.2.840.113549.1.9.16.1.4 -in content -signer "
-        "tsa.pem -inkey key.pem -outform DER -out out",
-        "out");
+    const auto signedBy = [](const std::string &method) {
+        return openssl("cms -sign -nodetach -binary -econtent_type 1.2.840.113549.1.9.16.1.4 -in content "
+                       "-signer tsa.pem -inkey key.pem -outform DER -out out -md "
+                + method,
+            "out");
+    };
+    for (const auto &[method, isWeak] : { std::pair("sha256", false), std::pair("sha1", true) }) {
+        kw_pdf_value_info document; // another one may have the same digest
+        EXPECT_EQ(check("ETSI.RFC3161", signedBy(method), "signed data", &document), SES_VALID);
+        EXPECT_EQ(document.weak_digest, isWeak);
+    }
+    const std::string token = signedBy("sha256");
     const std::string purpose = "\x2b\x06\x01\x05\x05\x07\x03\x08"; // to stamp; with a 4 mail
     std::string forMail = token, later = token;
     forMail[token.find(purpose) + purpose.size() - 1] = 4;

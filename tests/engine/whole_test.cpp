@@ -215,10 +215,13 @@ TEST(Whole, AStreamThatEndsEarlyAndAnEmptySectorAreDamage)
     std::string early = pdfWith(drawing.substr(0, drawing.size() / 2));
     const size_t sector = (padded.rfind("/BaseFont/") - 1100) / 512 * 512 + 512;
     padded.replace(sector, 512, 512, '\0');
-    for (const std::string &bytes : { early, padded }) {
+    std::string plain = pdfWith("0 0 99 99 re f %" + std::string(1500, '1'), ""); // has no sum
+    plain.replace((plain.find(std::string(1500, '1')) + 511) / 512 * 512, 512, 512, '\0');
+    for (const std::string &bytes : { early, padded, plain }) {
         Signed document(writeFile("lost.pdf", bytes));
         EXPECT_EQ(document.sign(provider), KWPW_SIGN_FAILED);
         EXPECT_EQ(document.message().find("文件已损坏，不能签章"), 0U) << document.message();
+        EXPECT_EQ(document.message().find("有一段丢失") != std::string::npos, bytes != early);
     }
 }
 
@@ -241,7 +244,9 @@ TEST(Whole, AWordThatNoProgramWritesIsDamage)
         { "/FlateDecode/Length ", "/FlateDecode/Length%", false },
         { "/BaseFont/Helvetica", "/BaseFont/Arial Bold", true },
         { "/BaseFont/Helvetica", "/BaseFont/Helvetica/Missing -30.-1", true },
-        { "/BaseFont/Helvetica", "/BaseFont/Helvetica/title(a)", true },
+        { "/BaseFont/Helvetica", "/baseFont/Helvetica", false },
+        { "/Type/Font", "/Type'Font", false },
+        { "/Font<</F 9 0 R>>", "/Font<</F 9 0 R/title(a)>>", true },
     };
     for (const auto &test : cases) {
         std::string bytes = pdf;

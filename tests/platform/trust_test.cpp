@@ -119,6 +119,8 @@ TEST_F(Trust, isForWhatATrustedAuthorityHasIssued)
         { "after its authority's end", make({ "SM2", &brief, -2, 10 }), unknown },
         { "before its authority began", make({ "SM2", &brief, -30, 10 }), unknown },
         { "run out, whoever has issued it", make({ "SM2", &stranger, -20, -5 }), runOut },
+        { "with a critical extension that nobody knows here",
+            make({ "SM2", &sm2, -10, 10, "", { { NID_netscape_comment, "critical,for toys" } } }), unknown },
         { "by one who is no authority", make({ "SM2", &partner }), unknown },
         { "with a key that is for signing documents", make({ "SM2", &signer }), unknown },
         { "the partner himself", partner, 0 },
@@ -140,7 +142,8 @@ struct Revoked {
     int since, reason; // days from now
 };
 
-static QByteArray revocationList(const Person &authority, int made, const std::vector<Revoked> &all)
+static QByteArray revocationList(
+    const Person &authority, int made, const std::vector<Revoked> &all, bool of_others = false)
 {
     const std::unique_ptr<X509_CRL, decltype(&X509_CRL_free)> list(X509_CRL_new(), X509_CRL_free);
     const auto day = [](int days) {
@@ -158,6 +161,11 @@ static QByteArray revocationList(const Person &authority, int made, const std::v
         X509_CRL_add0_revoked(list.get(), entry);
         ASN1_ENUMERATED_free(why);
     }
+    const std::unique_ptr<ISSUING_DIST_POINT, decltype(&ISSUING_DIST_POINT_free)> scope(
+        ISSUING_DIST_POINT_new(), ISSUING_DIST_POINT_free);
+    scope->indirectCRL = 0xff;
+    if (of_others)
+        X509_CRL_add1_ext_i2d(list.get(), NID_issuing_distribution_point, scope.get(), 1, 0);
     X509_CRL_set_version(list.get(), 1);
     X509_CRL_set_issuer_name(
         list.get(), X509_get_subject_name(x509_read(derOf(authority.certificate)).get()));
@@ -204,6 +212,8 @@ TEST_F(Trust, endsWithWhatAnAuthorityHasRevoked)
         { "cut off", { revocationList(between, -2, { { &signer, -2, old } }).chopped(9) }, unsure, unsure },
         { "by nobody known, though in its name", { revocationList(forger, -2, { { &signer, -2, old } }) },
             unsure, unsure },
+        { "by somebody who keeps the lists of others",
+            { revocationList(other, -2, { { &signer, -2, old } }, true) }, unsure, unsure },
         { "on hold", { revocationList(between, -2, { { &signer, -2, hold } }) }, doubt, revoked },
         { "no longer on hold",
             { revocationList(between, -1, {}), revocationList(between, -2, { { &signer, -2, hold } }) }, good,
@@ -300,14 +310,16 @@ TEST_F(Trust, isNotInCertificatesForMachines)
 {
     const struct {
         const char *uses;
-        bool signs;
+        bool signs, stamps = false; // nobody does both: he would be his own clock
     } cases[] = { { "critical,serverAuth", false }, { "critical,serverAuth,clientAuth", false },
-        { "critical,timeStamping", false }, { "critical,clientAuth", true }, { "serverAuth", false },
-        { "critical,serverAuth,emailProtection", true },
+        { "critical,timeStamping", false, true }, { "critical,clientAuth", true }, { "serverAuth", false },
+        { "serverAuth,msSGC,nsSGC", false }, { "critical,serverAuth,emailProtection", true },
         { "critical,timeStamping,1.3.6.1.5.5.7.3.36", true } };
     for (const auto &each : cases) {
         const Person person = make({ "SM2", nullptr, -10, 10, "", { { NID_ext_key_usage, each.uses } } });
-        EXPECT_EQ(x509_is_for_signing(x509_read(derOf(person.certificate)).get()), each.signs) << each.uses;
+        const x509_ptr read = x509_read(derOf(person.certificate));
+        EXPECT_EQ(x509_is_for_signing(read.get()), each.signs) << each.uses;
+        EXPECT_EQ(x509_is_for_timestamps(read.get()), each.stamps) << each.uses;
     }
 }
 

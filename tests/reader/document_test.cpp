@@ -828,7 +828,18 @@ TEST_F(DocumentWindow, theUsualKeysDoTheUsualThings)
     press(Qt::Key_F);
     QTest::keyClicks(frame->getView(), "page"); // the new window doesn't have the keys yet
     auto *dialog = window->findChild<KWFindDialog *>();
-    EXPECT_EQ(dialog->findChild<QLineEdit *>()->text(), "page");
+    for (QWidget *next : { static_cast<QWidget *>(dialog), static_cast<QWidget *>(window.get()) }) {
+        next->activateWindow();
+        EXPECT_TRUE(QTest::qWaitFor([=] { return next->isActiveWindow(); }));
+    }
+    auto *word = dialog->findChild<QLineEdit *>();
+    QTest::keyClicks(frame->getView(), "x");
+    EXPECT_EQ(word->text(), "page");
+    for (QWidget *from : { static_cast<QWidget *>(word), static_cast<QWidget *>(frame->getView()) }) {
+        QTest::keyClick(from, Qt::Key_F, Qt::ControlModifier);
+        EXPECT_EQ(word->selectedText(), "page") << "the next word takes its place";
+        word->deselect();
+    }
     dialog->close();
     for (const int page : { 1, 2, 3 }) {
         press(Qt::Key_F3, Qt::NoModifier);

@@ -53,11 +53,15 @@ TEST_F(TypingInWindow, ClosingTheTabAsksAndForgets)
     QGraphicsView *editor = openText(frame);
     ASSERT_TRUE(editor);
     QTest::keyClicks(editor, "lost");
+    answerNext("CancelBtn");
+    frame->closeTab();
+    ASSERT_TRUE(answersCame(1));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return this->editor(frame) != nullptr; })) << "he goes on typing";
     answerNext("NoBtn");
     const QPointer<IKWFixedChildFrame> closing(frame);
     frame->closeTab();
     ASSERT_TRUE(goes(closing));
-    EXPECT_EQ(answered, 1);
+    EXPECT_EQ(answered, 2);
     EXPECT_EQ(text(open(path)), "page 1");
 }
 

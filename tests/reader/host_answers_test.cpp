@@ -174,32 +174,48 @@ TEST_F(DocumentWindow, nothingOfAMaskedWordIsSeen)
 }
 
 // A row of a list: what others earn stands beside their number, in larger letters, and the next row is near.
+// Wide lists are drawn sideways.
 TEST_F(DocumentWindow, aMaskedLineHidesItsLargestLettersAndNoOtherLine)
 {
-    const QByteArray text = "BT /F 10 Tf 50 700 Td (key) Tj /F 26 Tf 100 -2 Td (Secret) Tj "
-                            "/F 10 Tf 0 -18 Td (next) Tj ET 90 600 1 200 re f";
-    IKWFixedChildFrame *frame = open(write("a.pdf",
-        pdfOfObjects({ "<</Type/Catalog/Pages 2 0 R>>",
-            "<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 600 800]>>",
-            "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F<</Type/Font/Subtype/Type1"
-            "/BaseFont/Helvetica>>>>>>>>",
-            pdfStream("", text) })));
-    const auto darkDots = [&](double top, double height) { // in points, from the top of the page
-        const double px = 96 / 72.0;
-        const QImage part = frame->getDoc()->getPageImage(
-            1, QRectF(140 * px, top * px, 300 * px, height * px), 2);
-        int dark = 0;
-        for (int y = 0; y < part.height(); ++y)
-            for (int x = 0; x < part.width(); ++x)
-                dark += qGray(part.pixel(x, y)) < 128;
-        return dark;
+    const QByteArray row = "BT /F 10 Tf 50 500 Td (key) Tj /F 26 Tf 100 -2 Td (Secret) Tj "
+                           "/F 10 Tf 0 -18 Td (next) Tj ET";
+    const QRectF secret(140, 70, 300, 34), next(140, 112, 300, 20); // in points, on a level page
+    const struct {
+        const char *name, *drawn;
+        int view;
+        QTransform toPage;
+    } cases[] = {
+        { "level", "1 0 0 1 0 0 cm ", 0, QTransform() },
+        { "turned view", "1 0 0 1 0 0 cm ", 90, QTransform() },
+        { "downwards", "0 -1 1 0 0 600 cm ", 0, QTransform(0, 1, -1, 0, 600, 0) },
+        { "upwards, turned view", "0 1 -1 0 600 0 cm ", 270, QTransform(0, -1, 1, 0, 0, 600) },
     };
-    const int next = darkDots(112, 20);
-    ASSERT_GT(next, 0);
-    ASSERT_GT(darkDots(70, 34), 0);
-    EXPECT_EQ(frame->invoke("maskKeyWord", { "key", 2 }), true);
-    EXPECT_EQ(darkDots(70, 34), 0);
-    EXPECT_EQ(darkDots(112, 20), next);
+    for (const auto &one : cases) {
+        SCOPED_TRACE(one.name);
+        IKWFixedChildFrame *frame = open(write(QString("%1.pdf").arg(one.name),
+            pdfOfObjects({ "<</Type/Catalog/Pages 2 0 R>>",
+                "<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 600 600]>>",
+                "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F<</Type/Font/Subtype/Type1"
+                "/BaseFont/Helvetica>>>>>>>>",
+                pdfStream("", one.drawn + row) })));
+        const auto darkDots = [&](const QRectF &place) {
+            const double px = 96 / 72.0;
+            const QRectF there = QTransform::fromScale(px, px).mapRect(one.toPage.mapRect(place));
+            const QImage part = frame->getDoc()->getPageImage(1, there, 2);
+            int dark = 0;
+            for (int y = 0; y < part.height(); ++y)
+                for (int x = 0; x < part.width(); ++x)
+                    dark += qGray(part.pixel(x, y)) < 128;
+            return dark;
+        };
+        frame->getDoc()->setRotate(one.view);
+        const int before = darkDots(next);
+        EXPECT_GT(before, 0);
+        EXPECT_GT(darkDots(secret), 0);
+        EXPECT_EQ(frame->invoke("maskKeyWord", { "key", 2 }), true);
+        EXPECT_EQ(darkDots(secret), 0);
+        EXPECT_EQ(darkDots(next), before);
+    }
 }
 
 // Programs that read scans put their text there about: here narrower than the ink, and lower.

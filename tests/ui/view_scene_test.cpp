@@ -13,6 +13,7 @@
 #include "document/IKWDocEncryptManager.h"
 #include "document/IKWDocTextManager.h"
 #include "document/KWPng.h"
+#include "document/KWShownFont.h"
 #include "tests/ui/painted.h"
 #include "tests/ui/view.h"
 #include "ui/annot/KWTextEditCtrl.h"
@@ -240,6 +241,31 @@ TEST(View, NothingThatShowsTextOfAProtectedDocumentGivesItAway)
         name.setText("text");
         QApplication::setActiveWindow(&dialog);
         EXPECT_EQ(cut(&name), tellsOfTheDocument ? "" : "text");
+    }
+}
+
+// A Chinese font has Russian letters as wide as its own: lines would run over their frame, and off the page.
+TEST(View, TextBoxesBreakTheirLinesWhereTheDocumentHasNoMoreRoom)
+{
+    View view(ofdOf(pages(1)), "ofd");
+    const double width = 200, em = 12 * 96 / 72.0;
+    for (const char *typed : { "Товар осмотрен на складе", "Phải ký tên và đóng dấu vào tờ khai" }) {
+        KWTextEditCtrl box(view.viewport());
+        stAnnotParam looks;
+        looks.fontname = "宋体";
+        looks.fontsize = 12;
+        box.setLooks(looks);
+        box.setEditSize({ width, 60 });
+        box.setText(typed);
+        box.open();
+        const QStringList lines = box.typed(looks).contents;
+        EXPECT_GT(lines.size(), 1) << typed;
+        for (const QString &line : lines) {
+            double room = 0;
+            for (const uint character : line.trimmed().toUcs4())
+                room += letterRoom(character) * em;
+            EXPECT_LT(room, width) << qPrintable(line);
+        }
     }
 }
 

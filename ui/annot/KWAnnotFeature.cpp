@@ -470,17 +470,30 @@ static QImage inkOf(const QImage &picture)
     return ink;
 }
 
+// Turns the page so that such a line stands level, at its upper left corner.
+static QTransform levelFor(const QSizeF &page, int turn)
+{
+    const QTransform turned = QTransform().rotate(-90 * turn);
+    const QRectF around = turned.mapRect(QRectF(QPointF(), page));
+    return turned * QTransform::fromTranslate(-around.x(), -around.y());
+}
+
 // The text of a scan stands only about where its ink does, and letters reach beyond their line. Has the place
-// of these letters grow until none of them is cut through, and to the end of the word that it ends in.
-static QRectF withInk(IKWDocument *document, int page, const QVector<QRectF> &letters, bool endsWord)
+// of these letters grow until none of them is cut through, and to the end of the word that it ends in. All
+// places are on the level page.
+static QRectF withInk(IKWDocument *document, int page, const QTransform &level, const QVector<QRectF> &letters,
+    bool endsWord)
 {
     QRectF place;
     for (const QRectF &letter : letters)
         place |= letter;
     const qreal zoom = 2, height = place.height();
     const QRect area = place.adjusted(-height, -height / 2, height, height / 2).toAlignedRect()
-        & QRect(QPoint(), document->pageSize(page)); // whole pixels, as the picture has them
-    const QImage ink = inkOf(document->getPageImage(page, area, float(zoom)));
+        & level.mapRect(QRect(QPoint(), document->pageSize(page))); // whole pixels, as the picture has them
+    const QRectF there = level.inverted().mapRect(QRectF(area));
+    const QTransform turned = QTransform().rotate(-document->rotation()) // which the picture has, too
+        * QTransform(level.m11(), level.m12(), level.m21(), level.m22(), 0, 0);
+    const QImage ink = inkOf(document->getPageImage(page, there, float(zoom)).transformed(turned));
     if (ink.isNull() || height <= 0)
         return place;
     const QRect room = ink.rect();
@@ -517,7 +530,7 @@ static QRectF withInk(IKWDocument *document, int page, const QVector<QRectF> &le
 }
 
 // Whether no letter of the same word follows on the page.
-static bool endsWord(const stTextChars &hit, const stTextChars &text)
+static bool endsWord(const stTextChars &hit, const stTextChars &text, const QTransform &level)
 {
     const auto last = std::find_if(text.begin(), text.end(), [&](const stTextChar &letter) {
         return letter.rect == hit.last().rect && letter.code == hit.last().code;
@@ -527,17 +540,18 @@ static bool endsWord(const stTextChars &hit, const stTextChars &text)
         return false;
     if (last == text.end() || last + 1 == text.end() || !QChar::isLetterOrNumber(uint((last + 1)->code)))
         return true;
-    const QRectF here = last->rect, next = (last + 1)->rect; // a scan's text may have no spaces
+    const QRectF here = level.mapRect(last->rect), next = level.mapRect((last + 1)->rect);
+    // A scan's text may have no spaces.
     return next.left() < here.left() || next.left() - here.right() > here.height() / 4;
 }
 
 // All letters that stand in a line with this place: other fonts and sizes reach higher or lower. Much larger
 // ones are a watermark behind many lines.
-static QVector<QRectF> lineOf(const QRectF &place, const stTextChars &text)
+static QVector<QRectF> lineOf(const QRectF &place, const stTextChars &text, const QTransform &level)
 {
     QVector<QRectF> line = { place };
     for (const stTextChar &letter : text) {
-        const QRectF rect = letter.rect;
+        const QRectF rect = level.mapRect(letter.rect);
         const qreal shared = qMin(rect.bottom(), place.bottom()) - qMax(rect.top(), place.top());
         if (shared > qMin(rect.height(), place.height()) / 2 && rect.height() < 4 * place.height())
             line.append(rect);
@@ -566,21 +580,23 @@ bool KWAnnotFeature::maskKeyWord(const QString &keyword, int extent)
         if (hit.isEmpty())
             continue;
         const int page = hit.first().page;
-        const QSize size = document()->pageSize(page);
-        QRectF place;
-        for (const stTextChar &character : hit)
-            place |= character.rect;
-        if (extent == Page) {
-            place = QRectF(QPointF(), QSizeF(size));
-        } else {
+        const QRectF whole(QPointF(), QSizeF(document()->pageSize(page)));
+        QRectF place = whole;
+        if (extent != Page) {
+            const QTransform level = levelFor(whole.size(), hit.first().turn);
             const stTextChars letters = text->getText(page);
-            QVector<QRectF> covered = extent == Line ? lineOf(place, letters) : QVector<QRectF> { place };
+            QRectF word;
+            for (const stTextChar &character : hit)
+                word |= level.mapRect(character.rect);
+            QVector<QRectF> covered = extent == Line ? lineOf(word, letters, level) : QVector<QRectF> { word };
             for (QRectF &letter : covered) // their tails hang lower than their line
                 letter.setBottom(letter.bottom() + letter.height() / 8);
-            place = withInk(document(), page, covered, extent == Hit && endsWord(hit, letters));
+            place = withInk(
+                document(), page, level, covered, extent == Hit && endsWord(hit, letters, level));
+            if (extent == Line)
+                place = QRectF(0, place.top(), level.mapRect(whole).width(), place.height());
+            place = level.inverted().mapRect(place);
         }
-        if (extent == Line)
-            place = QRectF(0, place.top(), size.width(), place.height());
         if (extent != Page || places.isEmpty() || places.last().first != page) // hits come in their order
             places.append({ page, place });
     }

@@ -31,7 +31,7 @@ QStringList KWTextEditCtrl::families(QFontDatabase::WritingSystem of)
     return names;
 }
 
-// Latin letters as wide as the document will show them. No step of the user's, who could take it back.
+// Letters as wide as the document will show them. No step of the user's, who could take it back.
 class KWTextEditCtrl::Letters : public QSyntaxHighlighter {
 public:
     using QSyntaxHighlighter::QSyntaxHighlighter;
@@ -42,21 +42,22 @@ public:
 protected:
     void highlightBlock(const QString &text) override
     {
-        const int firstBeyondLatin = 0x250;
         const QFont font = document()->defaultFont();
         const QFontMetricsF metrics(font);
         const bool placed = changesShape(text); // by its font
         for (int i = 0; halves && !placed && i < text.size(); ++i) {
             const double own = metrics.horizontalAdvance(text[i]);
-            if (text[i] < QLatin1Char(' ') || text[i].unicode() >= firstBeyondLatin || own <= 0)
+            const double all = letterRoom(text[i].unicode()) * em, room = all - own;
+            const bool isWide = all > em / 2; // these are never drawn narrower
+            if (text[i] < QLatin1Char(' ') || text[i].isSurrogate() || own <= 0 || all <= 0
+                || (isWide && room <= 0))
                 continue;
             QTextCharFormat letter;
-            const double room = em / 2 - own;
             if (room > 0) { // wider ones are drawn narrower, narrow ones as they are
                 letter.setFontLetterSpacingType(QFont::AbsoluteSpacing);
                 letter.setFontLetterSpacing(room);
             } else {
-                letter.setFontStretch(qRound(50 * em / own));
+                letter.setFontStretch(qRound(100 * all / own));
             }
             setFormat(i, 1, letter);
         }

@@ -55,6 +55,8 @@ KWFindDialog::KWFindDialog(IKWMainWindow *window)
         auto *again = new QShortcut(backward ? Qt::SHIFT + Qt::Key_F3 : int(Qt::Key_F3), this);
         connect(again, &QShortcut::activated, this, [this, backward] { find(backward); });
     }
+    connect(new QShortcut(QKeySequence(QStringLiteral("Ctrl+F")), this), &QShortcut::activated, this,
+        &KWFindDialog::awaitWord);
     // It was said of another document.
     connect(window->titleBar()->navigationBar(), &KWNavigationBar::currentChanged, m_message, &QLabel::clear);
     // Later: the tab is still there while its document closes.
@@ -88,8 +90,10 @@ void KWFindDialog::showBeside(QWidget *pages)
     }
     show();
     activateWindow();
+    awaitWord();
     IKWChildFrame *frame = m_window->currentChildFrame();
-    if (!isActiveWindow() && frame && !TypedAhead::in(frame))
+    m_awaitsKeys = !isActiveWindow() && frame && !TypedAhead::in(frame);
+    if (m_awaitsKeys)
         qApp->installEventFilter(this);
 }
 
@@ -97,9 +101,11 @@ void KWFindDialog::showBeside(QWidget *pages)
 // most of a word, and its rest would find something else.
 bool KWFindDialog::eventFilter(QObject *watched, QEvent *event)
 {
-    if (isActiveWindow() || isHidden() || event->type() == QEvent::MouseButtonPress) {
+    if (m_awaitsKeys && (isActiveWindow() || isHidden() || event->type() == QEvent::MouseButtonPress)) {
+        m_awaitsKeys = false;
         qApp->removeEventFilter(this);
-    } else if (event->type() == QEvent::KeyPress && watched->isWidgetType()
+    }
+    if (m_awaitsKeys && event->type() == QEvent::KeyPress && watched->isWidgetType()
         && static_cast<QWidget *>(watched)->window() == parentWidget()->window()) {
         QCoreApplication::sendEvent(m_text, event);
         event->accept(); // or it would come again for what lies below the pages
@@ -108,9 +114,8 @@ bool KWFindDialog::eventFilter(QObject *watched, QEvent *event)
     return KWDialog::eventFilter(watched, event);
 }
 
-void KWFindDialog::showEvent(QShowEvent *event)
+void KWFindDialog::awaitWord()
 {
-    KWDialog::showEvent(event);
     m_text->setFocus();
     m_text->selectAll();
 }

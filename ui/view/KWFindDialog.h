@@ -19,7 +19,6 @@ public:
     bool find(bool backward);        // false when there is something to say, or nothing to look for
 
 protected:
-    void showEvent(QShowEvent *event) override;
     bool eventFilter(QObject *watched, QEvent *event) override;
 
 private slots:
@@ -27,7 +26,10 @@ private slots:
     void on_nextBtn_clicked();
 
 private:
+    void awaitWord(); // in place of the last one
+
     IKWMainWindow *m_window;
+    bool m_awaitsKeys = false;
     QLineEdit *m_text;
     QCheckBox *m_wholeWord;
     QCheckBox *m_caseSensitive;

@@ -2,6 +2,8 @@
 #ifndef UI_WINDOW_KWFIXEDCHILDFRAME_H
 #define UI_WINDOW_KWFIXEDCHILDFRAME_H
 
+#include <functional>
+
 #include <QPointer>
 
 #include "ui/frame/IKWFixedChildFrame.h"
@@ -93,7 +95,7 @@ private:
     void releaseDocument(); // lets go of it everywhere, ends the work on it and closes it
     void applyViewPreferences();
     bool settleChanges(); // saved or given up; false as mayClose()
-    void askBeforeClosing();
+    void askBeforeClosing(const std::function<void()> &typing = {}); // which goes on when he cancels
     void askToGiveUp();       // what still works on the document
     void openOutsidePeriod(); // by its permission password
     void ask(KWDialog *question);

@@ -338,7 +338,7 @@ bool KWFixedChildFrame::settleChanges()
         m_closeQuestion = nullptr;
         question->close();
     }
-    m_view->finishAnnotDrawing();
+    const auto typing = m_view->finishAnnotDrawing();
     if (!setting("SaveEnable").toBool())
         return true;
     const QPointer<KWFixedChildFrame> alive(this);
@@ -352,7 +352,7 @@ bool KWFixedChildFrame::settleChanges()
     const bool hasPlace = !m_document->isTemporary()
         && (!m_document->isCloudFile() || m_creationFlag || !m_saveUrl.isEmpty());
     if (!setting("SaveDocBeforeClose").toBool() || !hasPlace) {
-        askBeforeClosing();
+        askBeforeClosing(typing);
         return false;
     }
     const bool mayCancel = !m_document->foreignFile().isEmpty(); // then saving asks by itself
@@ -388,7 +388,7 @@ void KWFixedChildFrame::askToGiveUp()
     ask(m_giveUpQuestion);
 }
 
-void KWFixedChildFrame::askBeforeClosing()
+void KWFixedChildFrame::askBeforeClosing(const std::function<void()> &typing)
 {
     if (KWTitleBarTabItem *item = tab()) // so that the user sees what the question is about
         m_window->titleBar()->navigationBar()->setCurrentItem(item);
@@ -400,6 +400,11 @@ void KWFixedChildFrame::askBeforeClosing()
     m_closeQuestion->setButtonText(discard, QStringLiteral("不保存"));
     m_closeQuestion->setButtonText(cancel, QStringLiteral("取消"));
     connect(m_closeQuestion, &QDialog::finished, this, &KWFixedChildFrame::onCloseFile);
+    connect(m_closeQuestion, &QDialog::finished, m_view, [this, typing, question = m_closeQuestion] {
+        const int answer = question ? question->clickedButton() : save;
+        if (typing && m_document && answer != save && answer != discard)
+            m_view->goOn(typing);
+    });
     ask(m_closeQuestion);
 }
 

@@ -6,6 +6,7 @@
 #ifndef ENGINE_OFD_EDIT_HISTORY_H
 #define ENGINE_OFD_EDIT_HISTORY_H
 
+#include "engine/fitz/budget.h"
 #include "engine/fitz/errors.h"
 #include "engine/ofd/package.h"
 
@@ -23,7 +24,12 @@ template <class Steps> int ofd_change_as_one(fz_context *ctx, ofd_document *doc,
     ofd_snapshot *const before = ofd_begin_snapshot(ctx, doc);
     int code = OFD_ERROR_GENERIC;
     fz_var(code);
-    fz_try(ctx) code = steps();
+    fz_try(ctx)
+    {
+        const int answer = steps();
+        kw_refuse_remains(ctx);
+        code = answer;
+    }
     fz_always(ctx) ofd_end_snapshot(ctx, doc, before, code != 0);
     fz_catch(ctx) fz_rethrow(ctx);
     return code;

@@ -1,5 +1,8 @@
 #include "engine/ofd/read/elements.h"
 
+#include "engine/fitz/util.h"
+#include "engine/ofd/read/values.h"
+
 #include <algorithm>
 #include <strings.h>
 #include <unordered_map>
@@ -90,8 +93,8 @@ static const struct {
 
 // What those attributes and elements hold that place things and let them show: so many numbers, * any, a
 // whole one (#), those of a colour, up to 255 each (%), or a yes or no (?), or never a yes (-): sizes would
-// follow the window.
-// A path (~) has the standard's commands.
+// follow the window. A path (~) has the standard's commands. The number of a thing has digits alone (n), and
+// of words (w) each has one spelling.
 static const struct {
     std::string_view name;
     char holds;
@@ -100,7 +103,11 @@ static const struct {
     { "LineWidth", '1' }, { "DashPattern", '*' }, { "Visible", '?' }, { "Fill", '?' }, { "Stroke", '?' },
     { "PhysicalBox", '4' }, { "ApplicationBox", '4' }, { "ReadDirection", '#' }, { "CharDirection", '#' },
     { "CodePosition", '#' }, { "CodeCount", '#' }, { "GlyphCount", '#' }, { "NoZoom", '-' },
-    { "NoRotate", '-' }, { "AbbreviatedData", '~' } };
+    { "NoRotate", '-' }, { "AbbreviatedData", '~' }, { "Font", 'n' }, { "ResourceID", 'n' },
+    { "DrawParam", 'n' }, { "Relative", 'n' }, { "ColorSpace", 'n' }, { "TemplateID", 'n' },
+    { "PageID", 'n' }, { "Index", 'n' },
+    { "CV", '%' }, { "Position", '*' }, { "StartPoint", '*' }, { "EndPoint", '*' }, { "Current", '?' },
+    { "Rule", 'w' }, { "Type", 'w' }, { "ZOrder", 'w' } };
 
 namespace {
 
@@ -119,10 +126,10 @@ struct Schema {
         below.resize(numbers.size() + 1);
         for (const auto &row : types) {
             int order = 0;
-            for (const std::string_view group : split(row.children, ' ')) {
+            for (const std::string_view group : kw_split(row.children, ' ')) {
                 const bool repeats = group.back() == '*';
                 ++order;
-                for (const std::string_view child : split(group.substr(0, group.size() - repeats), '|')) {
+                for (const std::string_view child : kw_split(group.substr(0, group.size() - repeats), '|')) {
                     const size_t equals = child.find('=');
                     const std::string_view name = child.substr(0, equals);
                     const auto type = numbers.find(equals == child.npos ? name : child.substr(equals + 1));
@@ -139,17 +146,6 @@ struct Schema {
             usual[name] = number;
             kinds.emplace(name, XML_DESCRIBES);
         }
-    }
-
-    static std::vector<std::string_view> split(std::string_view text, char mark)
-    {
-        std::vector<std::string_view> parts;
-        for (size_t from = 0; from < text.size();) {
-            const size_t end = std::min(text.find(mark, from), text.size());
-            parts.push_back(text.substr(from, end - from));
-            from = end + 1;
-        }
-        return parts;
     }
 
     Place place(int type, std::string_view name) const
@@ -296,13 +292,36 @@ static bool areShares(std::string_view text)
     return count == 1 || count == 3 || count == 4;
 }
 
+static std::string_view trimmed(std::string_view text)
+{
+    const size_t from = std::min(text.find_first_not_of(" \t\r\n"), text.size());
+    return text.substr(from, text.find_last_not_of(" \t\r\n") + 1 - from);
+}
+
 // What nobody can read counts as missing, which means yes: a "True" does no harm.
 static bool isDecided(std::string_view text)
 {
-    const size_t from = std::min(text.find_first_not_of(" \t\r\n"), text.size());
-    text = text.substr(from, text.find_last_not_of(" \t\r\n") + 1 - from);
+    text = trimmed(text);
     return text == "false" || text == "0" || text == "1"
         || (text.size() == 4 && !strncasecmp(text.data(), "true", 4));
+}
+
+// Some programs give names, which nobody takes for a number.
+static bool isPlainNumber(std::string_view text)
+{
+    text = trimmed(text); // elements of that name hold blanks
+    return (text.size() < 10 && text.find_first_not_of("0123456789") == text.npos)
+        || text.find_first_of("0123456789+-.") != 0;
+}
+
+// Some take "background" for that, and others for what stands there by default.
+static bool isSpelt(std::string_view text)
+{
+    const std::string own(text);
+    for (const char *word : { "Background", "Foreground", "Even-Odd" })
+        if (ofd_is_word(own.c_str(), word))
+            return text == word;
+    return true;
 }
 
 // Digits before the point; an exponent that makes a number larger may mean any number of them.
@@ -329,6 +348,8 @@ static bool hasValue(std::string_view name, std::string_view text)
 {
     for (const auto &value : values)
         if (value.name == name) {
+            if (value.holds == 'n' || value.holds == 'w')
+                return value.holds == 'w' ? isSpelt(text) : isPlainNumber(text);
             int &longest = name == "CTM" ? ofd_longest_numbers.matrix : ofd_longest_numbers.place;
             longest = std::max(longest, longestNumber(text));
             return value.holds == '?' ? isDecided(text)

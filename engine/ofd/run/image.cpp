@@ -138,7 +138,7 @@ void ofd_parse_image(
     if (fz_is_empty_rect(ofd_state(run)->clip) || ofd_is_false(fz_xml_att(element, "Visible")))
         return;
     const char *blend = fz_xml_att(element, "BlendMode");
-    if (blend && !strcasecmp(blend, "Multiply"))
+    if (blend && !strcasecmp(blend, "Multiply") && !(doc->run_flags & RUN_UNBLENDED))
         ofd_state(run)->blend = FZ_BLEND_MULTIPLY;
     const ofd_gstate state = *ofd_state(run); // nested content may move the original
     const fz_matrix matrix = state.matrix;

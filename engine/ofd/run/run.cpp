@@ -129,7 +129,7 @@ static void runElement(
     const char *name = fz_xml_tag(element);
     if (!strcmp(name, "PageBlock")) {
         // Converted documents keep the masks of other formats as blocks: they are no content.
-        if (!ofd_is_true(fz_xml_att(element, "TQMask")))
+        if (doc->run_flags & RUN_UNBLENDED || !ofd_is_true(fz_xml_att(element, "TQMask")))
             ofd_parse_children(ctx, doc, page, run, element);
         return;
     }

@@ -302,13 +302,13 @@ static void readText(ofd_xml *element, ofd_text_layout *layout)
 // The room of a Latin letter where the document tells none, but its missing font is known; else 0.
 static float knownRoom(const ofd_text_style &style, const ofd_glyph &glyph)
 {
-    const bool half = style.font->half_letters && glyph.unicode >= ' ' && glyph.unicode < 0x250;
+    const bool half = style.font->half_letters && glyph.unicode >= ' ' && kw_is_latin(glyph.unicode);
     return half ? style.size * style.hscale / 2 : 0;
 }
 
 static bool isLatin(const ofd_glyph &glyph)
 {
-    return glyph.unicode > ' ' && glyph.unicode < 0x250 && glyph.advance > 0;
+    return glyph.unicode > ' ' && kw_is_latin(glyph.unicode) && glyph.advance > 0;
 }
 
 // Whether all letters of the missing font are half as wide as they are high, as far as their steps tell it. A
@@ -338,7 +338,7 @@ static void fitGlyph(const ofd_text_style &style, bool half_wide, const ofd_glyp
         return;
     const float em = style.size * style.hscale, half = em / 2;
     float room = std::hypot(glyph->dx, glyph->dy);
-    if (room <= 0 && before && !glyph->spread && before->unicode < 0x250) // the last letter
+    if (room <= 0 && before && !glyph->spread && kw_is_latin(before->unicode)) // the last letter
         room = half_wide ? half : glyph->advance * before->stretch;
     if (room <= 0)
         room = knownRoom(style, *glyph);

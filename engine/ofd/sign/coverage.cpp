@@ -74,6 +74,7 @@ struct Search {
     {
         const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
         checkChoice();
+        checkNames(shown);
         for (const auto &[part, role] : shown)
             checkLetters(part, role);
         // A template, a list of resources or annotations that cannot be read: other programs forgive more,
@@ -85,7 +86,12 @@ struct Search {
             checkResources(file, &shared);
         for (const ofd_template_page &page : doc->templates)
             note("TemplatePage " + std::to_string(page.id), page.base_loc, doc->active->doc_root, &shared);
-        checkAnnotations(ofd_get_annotations_path(ctx, doc));
+        const std::string annotations = ofd_get_annotations_path(ctx, doc);
+        const ofd_tree listed(ctx, doc, annotations);
+        for (ofd_xml *page : kw_xml_children(listed.root, "Page"))
+            if (const char *id = fz_xml_att(page, "PageID"))
+                note("Annotations " + plainId(id), ofd_listed_page_file(ctx, doc, annotations, page),
+                    annotations, &shared);
         for (const auto &[part, role] : shown) { // a page may have resources of its own, beside these
             const std::vector<std::string> files = ofd_facts_of(ctx, doc, part).page_resources;
             known_ids own;
@@ -122,12 +128,33 @@ struct Search {
             checkLetters(file, PART_CONTENT);
     }
 
+    // Where letter case counts for nothing, one of the two takes the other's place.
+    void checkNames(const ofd_shown_parts &shown)
+    {
+        std::set<std::string> names;
+        std::vector<std::string> others;
+        for (const std::string &part : ofd_archive_parts(ctx, doc))
+            if (part == "/OFD.xml" || shown.count(part))
+                names.insert(kw_ascii_lower(part));
+            else
+                others.push_back(part);
+        for (const std::string &part : others)
+            if (names.count(kw_ascii_lower(part)))
+                doubt("另一个部分的名称只有大小写不同", part);
+    }
+
     // GB/T 33190 (7.3, ST_ID) gives an ID once in a document: nobody says which of two things counts.
     void note(const std::string &id, const std::string &content, const std::string &part, known_ids *known)
     {
         const auto one = known->emplace(id, content).first, other = shared.find(id);
         if (one->second != content || (other != shared.end() && other->second != content))
             doubt("同一个标识（ID）有两个不同的对象", part);
+    }
+
+    static std::string plainId(const char *id) // "05" is 5
+    {
+        const int number = fz_atoi(id);
+        return number ? std::to_string(number) : id;
     }
 
     void checkResources(const std::string &file, known_ids *known)
@@ -138,7 +165,7 @@ struct Search {
         for (ofd_xml *list : kw_xml_children(tree.root))
             for (ofd_xml *item : kw_xml_children(list)) {
                 if (const char *id = fz_xml_att(item, "ID"))
-                    note(fz_xml_tag(list) + std::string(" ") + id,
+                    note(fz_xml_tag(list) + std::string(" ") + plainId(id),
                         folder + ofd_take_content(ctx, kw_xml_element_to_buffer(ctx, item)), file, known);
                 const char *font = kw_xml_get_text(fz_xml_find_down(item, "FontFile")),
                            *picture = kw_xml_get_text(fz_xml_find_down(item, "MediaFile"));
@@ -147,15 +174,6 @@ struct Search {
                 if (isNew && picture && isOddPicture(ctx, doc, ofd_resource_part(ctx, doc, folder, picture)))
                     doubt("图片的颜色配置改变了内容", picture);
             }
-    }
-
-    void checkAnnotations(const std::string &path)
-    {
-        const ofd_tree tree(ctx, doc, path);
-        for (ofd_xml *page : kw_xml_children(tree.root, "Page"))
-            if (const char *id = fz_xml_att(page, "PageID"))
-                note(std::string("Annotations ") + id, ofd_listed_page_file(ctx, doc, path, page), path,
-                    &shared);
     }
 };
 
@@ -206,11 +224,8 @@ const char *ofd_sealing_doubt(fz_context *ctx, ofd_document *doc)
 
 static bool isDigest(const std::string &digest, const char *stated)
 {
-    const auto digits = reinterpret_cast<const unsigned char *>(digest.data());
-    if (base64_standard_encode(digits, digest.size()) == stated) // else it may be written in another way
-        return !digest.empty();
     std::vector<unsigned char> bytes;
-    return base64_standard_decode(stated, &bytes)
+    return !digest.empty() && base64_standard_decode(stated, &bytes)
         && der_bytes{ bytes.data(), bytes.size() } == der_from(digest);
 }
 
@@ -312,20 +327,10 @@ static std::vector<std::string> pagesBelow(fz_context *ctx, ofd_document *doc, c
 static std::set<std::string> looksBelow(fz_context *ctx, ofd_document *doc, const std::string &root)
 {
     const ofd_tree tree(ctx, doc, root);
-    ofd_xml *const common = fz_xml_find_down(tree.root, "CommonData");
-    const auto textOf = [](ofd_xml *node) { return ofd_text(kw_xml_get_text(node)); };
-    const auto partAt = [&](const std::string &location) {
-        return ofd_part_name(doc, ofd_part_path(ctx, doc, ofd_path_folder(root), location.c_str()));
-    };
-    std::string area = "area";
-    for (const char *box : { "PhysicalBox", "ApplicationBox", "ContentBox", "BleedBox" })
-        area += '\n' + textOf(fz_xml_find_down(fz_xml_find_down(common, "PageArea"), box));
-    std::set<std::string> looks = { area, "colours " + textOf(fz_xml_find_down(common, "DefaultCS")) };
-    for (const char *list : { "PublicRes", "DocumentRes" })
-        for (ofd_xml *node : kw_xml_children(common, list))
-            looks.insert(partAt(textOf(node)));
-    for (ofd_xml *node : kw_xml_children(common, "TemplatePage"))
-        looks.insert(ofd_text(fz_xml_att(node, "ID")) + ' ' + partAt(ofd_text(fz_xml_att(node, "BaseLoc"))));
+    std::set<std::string> looks = { ofd_path_folder(root) }; // where what they name lies
+    for (ofd_xml *node : kw_xml_children(fz_xml_find_down(tree.root, "CommonData")))
+        if (!fz_xml_is_tag(node, "MaxUnitID"))
+            looks.insert(ofd_take_content(ctx, kw_xml_element_to_buffer(ctx, node)));
     return looks;
 }
 
@@ -428,14 +433,11 @@ int ofd_list_open_annots(fz_context *ctx, ofd_document *doc, std::vector<int> *p
 {
     // A signature that is not good protects nothing. Nor do strangers, who may have come later, where
     // somebody has signed who is known.
-    std::vector<const ofd_signature *> good, known;
-    for (const ofd_signature *signature : doc->signatures)
-        if (signature->coverage_known) {
-            good.push_back(signature);
-            if (!signature->by_stranger)
-                known.push_back(signature);
-        }
-    const auto &protecting = known.empty() ? good : known;
+    std::vector<const ofd_signature *> protecting;
+    for (const bool strangers : { false, true })
+        if (protecting.empty())
+            std::copy_if(doc->signatures.begin(), doc->signatures.end(), std::back_inserter(protecting),
+                [=](const auto *one) { return one->coverage_known && one->by_stranger == strangers; });
     if (protecting.empty())
         return 0;
     auto paths = ofd_list_annot_paths(ctx, doc);

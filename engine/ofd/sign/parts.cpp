@@ -9,6 +9,7 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
+#include "engine/records/find_out.h"
 
 #include <algorithm>
 #include <atomic>
@@ -68,8 +69,11 @@ public:
         add(body->doc_root, PART_CONTENT);
         for (const fixpage *fix : doc->pages)
             addPage(fix->path, PART_PAGE);
-        for (const ofd_template_page &page : doc->templates)
-            addTemplate(ofd_part_path(ctx, doc, body->folder, page.base_loc.c_str()));
+        for (const ofd_template_page &page : doc->templates) {
+            const std::string path = ofd_part_path(ctx, doc, body->folder, page.base_loc.c_str());
+            trees.push_back(path);
+            addPage(path, PART_CONTENT);
+        }
         for (const std::string &file : body->resource_files())
             addResourceFile(ofd_find_part(ctx, doc, file));
         const std::string annots = ofd_get_annotations_path(ctx, doc);
@@ -77,7 +81,10 @@ public:
             [&](ofd_xml *page) { return ofd_listed_page_file(ctx, doc, annots, page); });
         addListed(body->attachments, PART_ATTACHMENT, "Attachment",
             [&](ofd_xml *attachment) { return ofd_attachment_part(ctx, doc, attachment); });
-        addTags(body->custom_tags);
+        if (!body->custom_tags.empty())
+            add(body->custom_tags, PART_TAGS);
+        for (const std::string &file : ofd_customtag_files(ctx, doc))
+            add(file, PART_TAGS);
     }
 
     ofd_shown_parts parts;
@@ -97,12 +104,6 @@ private:
             for (const std::string &file :
                 std::vector<std::string>(ofd_facts_of(ctx, doc, path).page_resources))
                 addResourceFile(ofd_part_path(ctx, doc, ofd_path_folder(path), file.c_str()));
-    }
-
-    void addTemplate(const std::string &path)
-    {
-        addPage(path, PART_CONTENT);
-        trees.push_back(path);
     }
 
     void addResourceFile(const std::string &path)
@@ -144,14 +145,6 @@ private:
             if (role == PART_ANNOTATION)
                 trees.push_back(file);
         }
-    }
-
-    void addTags(const std::string &path)
-    {
-        if (!path.empty())
-            add(path, PART_TAGS);
-        for (const std::string &file : ofd_customtag_files(ctx, doc))
-            add(file, PART_TAGS);
     }
 
     fz_context *ctx;
@@ -241,7 +234,9 @@ static void readFacts(fz_context *ctx, const unsigned char *data, size_t length,
     const int mostDigits = 8; // together: below that no place is lost
     const char annots[] = "PageAnnot";
     const bool mayBeAnnots = memmem(data, std::min<size_t>(length, 400), annots, strlen(annots));
-    facts->substitutes = kw_xml_may_mention(data, length, "Substitution");
+    for (const char *name : { "Substitution", "BlendMode", "TQMask" })
+        facts->substitutes = facts->substitutes
+            || ((!mayBeAnnots || *name == 'S') && kw_xml_may_mention(data, length, name));
     ofd_longest_numbers = {};
     facts->letter = kw_xml_by_the_letter(data, length, OFD_NAMESPACE_HOST, ofd_schema);
     facts->is_far = ofd_longest_numbers.matrix + ofd_longest_numbers.place > mostDigits;
@@ -304,35 +299,23 @@ struct PartReading {
     bool keeps;
 };
 
-static bool readPart(fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, PartReading *part)
+static std::string digestEntry(fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry,
+    const std::string &method, KnownPart *known)
 {
+    const bool isNew = known && !known->looked_into && ofd_is_xml_name(entry->name.c_str());
+    PartReading part = { message_digest(method), "", isNew };
     const auto take = [](void *reading, const unsigned char *data, size_t length) {
         PartReading *const all = static_cast<PartReading *>(reading);
         all->digest.update(data, length);
         if (all->keeps)
             all->text.append(reinterpret_cast<const char *>(data), length);
     };
-    bool done = true;
-    fz_var(done);
-    fz_try(ctx) ofd_stream_zip_entry(ctx, archive, entry, take, part);
-    fz_catch(ctx)
-    {
-        fz_warn(ctx, "cannot digest %s: %s", entry->name.c_str(), fz_caught_message(ctx));
-        done = false;
-    }
-    return done;
-}
-
-static std::string digestEntry(fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry,
-    const std::string &method, KnownPart *known)
-{
-    const bool isNew = known && !known->looked_into && ofd_is_xml_name(entry->name.c_str());
-    PartReading part = { message_digest(method), "", isNew };
-    if (!readPart(ctx, archive, entry, &part))
+    if (!kw_find_out(ctx, "the digest of a part", false, [&] {
+            return ofd_stream_zip_entry(ctx, archive, entry, take, &part), true;
+        }).value)
         return "";
     if (isNew) {
-        readFacts(
-            ctx, reinterpret_cast<const unsigned char *>(part.text.data()), part.text.size(), &known->facts);
+        readFacts(ctx, der_from(part.text).data, part.text.size(), &known->facts);
         known->looked_into = true;
     }
     return part.digest.finish();

@@ -58,7 +58,7 @@ void ofd_digest_ahead(
 // What an XML part says of others, and how it says it.
 struct ofd_part_facts {
     bool is_root = false;     // it can be opened as a document: OFD.xml alone decides which of them is shown
-    bool substitutes = false; // it may have pictures that printers get others for
+    bool substitutes = false; // printers or other programs may show something else of it
     bool tells_printing = false;
     bool is_far = false; // its numbers are so long that a part of some place may be lost
     int letter = 0;                          // kw_xml_letter

@@ -12,13 +12,6 @@
 #include <map>
 #include <sstream>
 
-// Signatures name pages by their IDs.
-static bool sharesId(const ofd_document *doc, const fixpage *fix)
-{
-    return std::any_of(doc->pages.begin(), doc->pages.end(),
-        [fix](const fixpage *other) { return other != fix && other->id == fix->id; });
-}
-
 // Null for a page that there is not, that cannot be read, or whose seal would stand on another one.
 static const fixpage *findPage(fz_context *ctx, ofd_document *doc, int number)
 {
@@ -26,7 +19,9 @@ static const fixpage *findPage(fz_context *ctx, ofd_document *doc, int number)
     const fixpage *fix = kw_find_out(ctx, "the place on a page", none, [=] {
         if (found)
             ofd_complete_page(ctx, doc, found);
-        if (found && sharesId(doc, found))
+        if (found && std::any_of(doc->pages.begin(), doc->pages.end(), [=](const fixpage *other) {
+                return other != found && other->id == found->id; // signatures name pages by their IDs
+            }))
             ofd_part_pages(ctx, doc);
         return found;
     }).value;

@@ -66,12 +66,10 @@ long ofd_provider::explain(int code, std::string *words)
     words->clear();
     if (!code || code == OES_NO_ANSWER || !(ENTRY(OES_GetErrMessage) || ENTRY(OESV4_GetErrMessage)))
         return -1;
-    const auto old = [=](unsigned char *out, int *n) { return table->OES_GetErrMessage(number, out, n); };
-    const auto newer = [=](unsigned char *out, int *n) {
-        return table->OESV4_GetErrMessage(table->session, number, out, n);
-    };
-    const int failed = table->OES_GetErrMessage ? askAll(&words, std::index_sequence<0>(), old)
-                                                : askAll(&words, std::index_sequence<0>(), newer);
+    const std::index_sequence<0> one;
+    const int failed = table->OES_GetErrMessage
+        ? askAll(&words, one, table->OES_GetErrMessage, number)
+        : askAll(&words, one, table->OESV4_GetErrMessage, table->session, number);
     *words = failed ? "" : kw_utf8_or_gbk(words->c_str());
     const size_t digits = words->find_first_not_of("0123456789");
     if (!digits || digits == std::string::npos || (*words)[digits] != '_')

@@ -6,6 +6,7 @@
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
@@ -82,12 +83,10 @@ fz_image *ofd_seal_picture(
 
 // ---- on a page, drawn as stamp annotations that no file holds ----
 
-static std::string textOf(const ofd_box &box) { return ofd_numbers_text({ box.x, box.y, box.w, box.h }); }
-
 static ofd_xml *newAnnot(fz_context *ctx, const char *type, const ofd_box &box, const std::string &objects)
 {
     const std::string xml = "<ofd:Annot ID=\"0\" Subtype=\"None\" Type=\"" + std::string(type)
-        + "\"><ofd:Appearance Boundary=\"" + textOf(box) + "\">" + objects + "</ofd:Appearance></ofd:Annot>";
+        + "\"><ofd:Appearance Boundary=\"" + ofd_box_text(box) + "\">" + objects + "</ofd:Appearance></ofd:Annot>";
     return ofd_parse_bytes(ctx, reinterpret_cast<const unsigned char *>(xml.data()), xml.size());
 }
 
@@ -102,20 +101,30 @@ static ofd_xml *newPicture(
     return newAnnot(ctx, "Stamp", box,
         "<ofd:ImageObject " + std::string(picture) + " CTM=\""
             + ofd_numbers_text({ matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f })
-            + "\" Boundary=\"" + textOf(clip) + "\"/>");
+            + "\" Boundary=\"" + ofd_box_text(clip) + "\"/>");
 }
 
 static std::string pathObject(const ofd_box &shown, const std::string &attributes, const std::string &path)
 {
-    return "<ofd:PathObject Stroke=\"true\" Boundary=\"" + textOf({ 0, 0, shown.w, shown.h }) + "\" "
+    return "<ofd:PathObject Stroke=\"true\" Boundary=\"" + ofd_box_text({ 0, 0, shown.w, shown.h }) + "\" "
         + attributes + "<ofd:AbbreviatedData>" + path + " C</ofd:AbbreviatedData></ofd:PathObject>";
 }
 
-// Over what shows of the seal. One that is not called wrong is in doubt. Where the seal itself is not shown,
-// a frame tells its place.
-static ofd_xml *newMark(fz_context *ctx, const ofd_page_signature &stamp, bool wrong, bool framed)
+// What the page shows of the seal: there the mark stands.
+static ofd_box boxOnPage(fz_context *ctx, ofd_document *doc, const ofd_page_signature &stamp)
 {
     const ofd_box shown = ofd_stamp_shown_box(&stamp);
+    ofd_box sheet;
+    if (ofd_get_page_box(ctx, doc, BOX_PHYSICAL, ofd_stamp_page(doc, &stamp), &sheet))
+        return shown;
+    const fz_rect part = fz_intersect_rect(ofd_box_rect(shown), ofd_box_rect(sheet));
+    return fz_is_empty_rect(part) ? shown
+                                  : ofd_box{ part.x0, part.y0, part.x1 - part.x0, part.y1 - part.y0 };
+}
+
+// One that is not called wrong is in doubt. Where the seal itself is not shown, a frame tells its place.
+static ofd_xml *newMark(fz_context *ctx, const ofd_box &shown, bool wrong, bool framed)
+{
     const float width = 0.5f, right = shown.w - width, bottom = shown.h - width;
     const std::string frame = "M " + ofd_numbers_text({ width, width }) + " L "
         + ofd_numbers_text({ right, width }) + " L " + ofd_numbers_text({ right, bottom }) + " L "
@@ -179,7 +188,9 @@ static void drawSeal(fz_context *ctx, ofd_run_context *run, ofd_page *page, ofd_
     const bool wrong = signature->crossed || signature->value_state == VALUE_WRONG;
     const bool doubtful = signature->value_state == VALUE_MISSING || (signature->doubtful && picture);
     if (!signature->plain && (wrong || doubtful))
-        draw(ctx, run, page, newMark(ctx, *stamp, wrong, !picture && !signature->by_annot), nullptr);
+        draw(ctx, run, page,
+            newMark(ctx, boxOnPage(ctx, page->doc, *stamp), wrong, !picture && !signature->by_annot),
+            nullptr);
 }
 
 // That the annotation shows, or null.
@@ -201,7 +212,9 @@ void ofd_run_annot_mark(fz_context *ctx, ofd_run_context *run, ofd_annot *annot)
 {
     const ofd_signature *signature = signatureOf(annot);
     if (signature && (signature->crossed || signature->doubtful))
-        draw(ctx, run, annot->page, newMark(ctx, signature->stamps.front(), signature->crossed, false),
+        draw(ctx, run, annot->page,
+            newMark(ctx, boxOnPage(ctx, annot->page->doc, signature->stamps.front()), signature->crossed,
+                false),
             nullptr);
 }
 
@@ -265,7 +278,7 @@ static void put(fz_context *ctx, ofd_document *doc, ofd_xml *layer, const ofd_bo
          object = fz_xml_next(object)) {
         ofd_xml *copy = kw_xml_copy(ctx, layer, object);
         kw_xml_set_attribute(ctx, copy, "ID", std::to_string(ofd_take_unit_id(ctx, doc)).c_str());
-        kw_xml_set_attribute(ctx, copy, "Boundary", textOf(shown).c_str());
+        kw_xml_set_attribute(ctx, copy, "Boundary", ofd_box_text(shown).c_str());
     }
     kw_drop_xml_tree(ctx, annot);
 }
@@ -282,8 +295,9 @@ static void addSeal(fz_context *ctx, ofd_document *doc, const ofd_page_signature
             + (gray ? "\" Alpha=\"190\"" : "\"");
         if (picture)
             put(ctx, doc, layer, shown, newPicture(ctx, stamp, resource.c_str()));
+        const ofd_box marked = boxOnPage(ctx, doc, stamp);
         if (crossed || doubtful)
-            put(ctx, doc, layer, shown, newMark(ctx, stamp, crossed, !picture));
+            put(ctx, doc, layer, marked, newMark(ctx, marked, crossed, !picture));
         ofd_set_entry_state(entry, ENTRY_CHANGED);
     }
     ofd_drop_entry(ctx, entry);

@@ -68,12 +68,15 @@ bool isCovered(fz_context *ctx, ofd_page *page, int masks)
     });
 }
 
-// Printers get finer pictures, and other annotations.
+// Printers get finer pictures, and other annotations. Programs that know the standard alone draw the content
+// without what this one adds.
 bool isTwoFaced(fz_context *ctx, ofd_page *page, int annots)
 {
     const float longest = 2000;
     const auto show = [&](const char *usage, int parts, const auto &use) {
-        page->doc->output_resolution = strcmp(usage, "Print") ? 96 : 600; // who asks puts it back
+        const bool prints = !strcmp(usage, "Print");
+        page->doc->output_resolution = prints ? 600 : 96; // who asks puts both back
+        page->doc->run_flags |= prints && !annots ? int(RUN_UNBLENDED) : 0;
         return kw_on_paper(
             ctx, ofd_bound_page(ctx, &page->super), longest,
             [&](fz_device *device, fz_matrix matrix) {
@@ -154,18 +157,20 @@ kw_finding<int> ofd_find_two_faced_page(fz_context *ctx, ofd_document *doc, cons
     bool substitutes = false, isFar = false;
     for (const auto &[path, role] : ofd_list_shown_parts(ctx, doc))
         if (role == PART_CONTENT) { // templates and resources belong to any page
-            const ofd_part_facts &facts = ofd_facts_of(ctx, doc, path);
+            const ofd_part_facts facts = ofd_facts_of(ctx, doc, path);
             substitutes = substitutes || facts.substitutes;
             isFar = isFar || facts.is_far;
         }
     return findPage(ctx, doc, [&](const fixpage *page, const std::string &path) {
-        const ofd_part_facts &facts = ofd_facts_of(ctx, doc, page->path);
+        const ofd_part_facts facts = ofd_facts_of(ctx, doc, page->path);
         const bool annots = !path.empty() && !isOpen(doc, signature, path)
             && ofd_has_one_sided_annots(ctx, doc, path);
-        return isFar || facts.is_far ? Answer{ true, nullptr }
-            : substitutes || annots || facts.substitutes
-            ? ask(ctx, doc, page, isTwoFaced, annots ? PART_ANNOTS | PART_PRINT_MASKS : 0, "two-faced")
-            : Answer();
+        const Answer own = isFar || facts.is_far ? Answer{ true, nullptr }
+            : substitutes || facts.substitutes   ? ask(ctx, doc, page, isTwoFaced, 0, "two-faced")
+                                                 : Answer();
+        return annots && !own.value && !own.untold
+            ? ask(ctx, doc, page, isTwoFaced, PART_ANNOTS | PART_PRINT_MASKS, "two-faced")
+            : own;
     });
 }
 

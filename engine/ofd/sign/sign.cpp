@@ -11,6 +11,7 @@
 #include "engine/ofd/read/docinfo.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/sign/parts.h"
@@ -326,28 +327,17 @@ int ofd_import_signature_files(fz_context *ctx, ofd_document *doc, der_bytes blo
 
 // ---- zip files ----
 
-static void writeZip(fz_context *ctx, const Files *files, fz_output *out)
-{
-    kw_with(ctx, ofd_new_zip_writer(ctx, out), ofd_drop_zip_writer, [=](ofd_zip_writer *writer) {
-        for (int i = 0; i < 3; ++i)
-            kw_with(ctx, ofd_new_bytes(ctx, files->bytes[i]), fz_drop_buffer,
-                [=](fz_buffer *bytes) { ofd_write_zip_entry(ctx, writer, names[i], bytes); });
-        ofd_close_zip_writer(ctx, writer, nullptr);
-    });
-    fz_close_output(ctx, out);
-}
-
 int ofd_export_signature_zip(
     fz_context *ctx, ofd_document *doc, const ofd_signature *signature, std::string *zip)
 {
     return kw_with_new<Files>(ctx, [=](Files *files) {
         const int code = collect(ctx, doc, signature, files);
         if (!code)
-            kw_with(ctx, fz_new_buffer(ctx, 0), fz_drop_buffer, [=](fz_buffer *bytes) {
-                kw_with(ctx, fz_new_output_with_buffer(ctx, bytes), fz_drop_output,
-                    [=](fz_output *out) { writeZip(ctx, files, out); });
-                zip->assign(reinterpret_cast<char *>(bytes->data), bytes->len);
-            });
+            *zip = ofd_take_content(ctx, kw_new_zip(ctx, [=](ofd_zip_writer *writer) {
+                for (int i = 0; i < 3; ++i)
+                    kw_with(ctx, ofd_new_bytes(ctx, files->bytes[i]), fz_drop_buffer,
+                        [=](fz_buffer *bytes) { ofd_write_zip_entry(ctx, writer, names[i], bytes); });
+            }));
         return code;
     });
 }
@@ -472,18 +462,17 @@ int addReferences(fz_context *ctx, ofd_document *doc, ofd_provider *provider, co
 
 void addStamps(fz_context *ctx, const ofd_sign_request &request, int signature, ofd_xml *info)
 {
-    const auto boxText = [](const ofd_box &box) { return ofd_numbers_text({ box.x, box.y, box.w, box.h }); };
     int number = 0;
     for (const ofd_page_signature &stamp : request.stamps) {
         // No two may have the same in one file. Who reads a number finds the signature's in each: "3", "3_2".
         const std::string id = std::to_string(signature) + (++number > 1 ? "_" + std::to_string(number) : "");
         ofd_xml *node = kw_xml_append_child(ctx, info, "StampAnnot",
             kw_xml_new_attribute_list(ctx, 3, "PageRef", std::to_string(stamp.page_id).c_str(), "ID",
-                id.c_str(), "Boundary", boxText(ofd_turned_box(stamp.box, stamp.turned)).c_str()));
+                id.c_str(), "Boundary", ofd_box_text(ofd_turned_box(stamp.box, stamp.turned)).c_str()));
         if (stamp.turned)
             kw_xml_set_attribute(ctx, node, "Rotate", std::to_string(stamp.turned).c_str());
         if (request.clipped)
-            kw_xml_set_attribute(ctx, node, "Clip", boxText(stamp.clip).c_str());
+            kw_xml_set_attribute(ctx, node, "Clip", ofd_box_text(stamp.clip).c_str());
     }
 }
 

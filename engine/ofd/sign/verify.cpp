@@ -417,12 +417,6 @@ int ofd_verify_integrity(fz_context *ctx, ofd_document *doc, ofd_provider *provi
 
 // ---- signatures that no list names ----
 
-static bool isSignature(fz_context *ctx, ofd_document *doc, const char *path)
-{
-    ofd_signature_files files;
-    return ofd_read_signature_files(ctx, doc, path, &files) == 0 && !files.signed_value.empty();
-}
-
 int ofd_count_unlisted_signatures(fz_context *ctx, ofd_document *doc)
 {
     if (doc->progressive || !doc->archive)
@@ -436,9 +430,9 @@ int ofd_count_unlisted_signatures(fz_context *ctx, ofd_document *doc)
         const char *path = fz_list_archive_entry(ctx, doc->archive, i);
         const std::string name = folded(path ? path : "");
         const std::string file = name.substr(name.rfind('/') + 1);
-        if (file.find("sign") != std::string::npos && ofd_is_xml_name(path) && !listed.count(name)
-            && isSignature(ctx, doc, path))
-            ++found;
+        ofd_signature_files files;
+        found += file.find("sign") != std::string::npos && ofd_is_xml_name(path) && !listed.count(name)
+            && !ofd_read_signature_files(ctx, doc, path, &files) && !files.signed_value.empty();
     }
     return found;
 }
