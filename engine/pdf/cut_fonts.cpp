@@ -691,7 +691,8 @@ void cutAll(fz_context *ctx, Cut *cut, std::set<int> *whole, std::map<int, pdf_o
 {
     findFormFonts(ctx, cut, whole);
     for (const auto &[number, strings] : cut->shown->drawings)
-        checkTexts(ctx, cut, number, strings);
+        if (!strings.empty())
+            checkTexts(ctx, cut, number, strings);
     for (const auto &row : cut->shown->fonts)
         if (row.first && !whole->count(row.first))
             attempt(ctx, [&] {

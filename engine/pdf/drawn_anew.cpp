@@ -14,6 +14,7 @@
 #include "engine/pdf/whole_page.h"
 
 #include <cstdlib>
+#include <cstring>
 
 namespace {
 
@@ -93,9 +94,18 @@ bool hasSameGround(const fz_pixmap *before, const fz_pixmap *after)
             sum += pixels->samples[(y + i / side) * pixels->stride + (x + i % side) * pixels->n + part];
         return sum;
     };
+    const auto isEqual = [=](int x, int y) { // as most places are
+        const auto rowOf = [=](const fz_pixmap *pixels, int row) {
+            return pixels->samples + (y + row) * pixels->stride + x * pixels->n;
+        };
+        int row = 0;
+        while (row < side && !memcmp(rowOf(before, row), rowOf(after, row), size_t(side * before->n)))
+            ++row;
+        return row == side;
+    };
     for (int y = 0; y + side <= before->h; y += side)
         for (int x = 0; x + side <= before->w; x += side)
-            for (int part = 0; part < 3; ++part)
+            for (int part = 0; part < 3 && !isEqual(x, y); ++part)
                 if (std::abs(sumUp(before, x, y, part) - sumUp(after, x, y, part)) > difference * side * side)
                     return false;
     return true;
