@@ -87,25 +87,23 @@ public:
         page = loadPage(ctx, source, number);
         if (!page)
             return false;
-        ofd_entry *content = ofd_read_page_content(ctx, page);
+        const ofd_entry *content = page->content = ofd_read_page_content(ctx, page);
         if (!content || !content->xml) { // it must not come as a blank one
             fz_warn(ctx, "page %d cannot be read", number);
-            ofd_drop_entry(ctx, content);
             fz_drop_page(ctx, &page->super);
             page = nullptr;
             return false;
         }
-        Tree tree;
         const int expected = pageIds[page->fix->id];
         const auto isThere = [&](const Tree &other) { return other.id == expected; };
         const bool again = std::any_of(pages.begin(), pages.end(), isThere);
+        Tree &tree = pages.emplace_back();
         tree.id = again ? ofd_take_unit_id(ctx, doc) : expected;
         sourceIds[tree.id] = page->fix->id;
         recording = !again;
         tree.root = copy(content->xml);
         recording = false;
         writeBoxes(tree.root);
-        ofd_drop_entry(ctx, content);
 
         const std::string &path = page->annotation_path;
         ofd_entry *annots = path.empty() ? nullptr : ofd_read_entry(ctx, source, path.c_str());
@@ -115,7 +113,6 @@ public:
             adapt(tree.annots);
         }
         ofd_drop_entry(ctx, annots);
-        pages.push_back(tree);
         fz_drop_page(ctx, &page->super);
         page = nullptr;
         return tree.root && !incomplete;
@@ -249,10 +246,18 @@ private:
     // A page's or template page's tree as the document takes it.
     ofd_xml *copy(ofd_xml *root)
     {
-        ofd_xml *tree = kw_xml_copy(ctx, nullptr, root);
-        while (ofd_xml *own = fz_xml_find_down(tree, "PageRes"))
-            kw_xml_remove(ctx, own); // the resources stand with the document's
-        adapt(tree);
+        ofd_xml *const tree = kw_xml_copy(ctx, nullptr, root);
+        fz_try(ctx)
+        {
+            while (ofd_xml *own = fz_xml_find_down(tree, "PageRes"))
+                kw_xml_remove(ctx, own); // the resources stand with the document's
+            adapt(tree);
+        }
+        fz_catch(ctx)
+        {
+            kw_drop_xml_tree(ctx, tree);
+            fz_rethrow(ctx);
+        }
         return tree;
     }
 

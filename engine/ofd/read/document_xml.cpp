@@ -143,10 +143,10 @@ void ofd_document_part::changed() const { ofd_set_entry_state(entry, ENTRY_CHANG
 
 int ofd_max_res_id(fz_context *ctx, ofd_document *doc, const char *path)
 {
-    ofd_entry *entry = ofd_read_entry(ctx, doc, path);
+    const ofd_tree tree(ctx, doc, path);
     int highest = 0;
     // Resources stand one level below the lists of their kind.
-    for (ofd_xml *list = entry ? fz_xml_down(entry->xml) : nullptr; list; list = fz_xml_next(list)) {
+    for (ofd_xml *list = fz_xml_down(tree.root); list; list = fz_xml_next(list)) {
         const char *own = fz_xml_att(list, "ID");
         highest = fz_maxi(highest, own ? fz_atoi(own) : 0);
         for (ofd_xml *node = fz_xml_down(list); node; node = fz_xml_next(node)) {
@@ -154,7 +154,6 @@ int ofd_max_res_id(fz_context *ctx, ofd_document *doc, const char *path)
             highest = fz_maxi(highest, id ? fz_atoi(id) : 0);
         }
     }
-    ofd_drop_entry(ctx, entry);
     return highest;
 }
 

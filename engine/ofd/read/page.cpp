@@ -187,14 +187,20 @@ static bool completeFromHead(fz_context *ctx, ofd_document *doc, fixpage *fix)
 static ofd_entry *loadFixedPage(fz_context *ctx, ofd_document *doc, fixpage *fix)
 {
     ofd_entry *entry = readContent(ctx, doc, fix);
-    if (entry && !fz_xml_is_tag(entry->xml, "Page")) {
-        ofd_drop_entry(ctx, entry);
-        kw_refuse_page(ctx, fix->number);
+    fz_try(ctx)
+    {
+        if (entry && !fz_xml_is_tag(entry->xml, "Page"))
+            kw_refuse_page(ctx, fix->number);
+        if (!fix->completed)
+            complete(ctx, doc, fix, entry ? entry->xml : nullptr);
+        fix->completed = entry || !doc->progressive; // what has not arrived may still say more
+        fix->has_actions = entry && fz_xml_find_down(entry->xml, "Actions");
     }
-    if (!fix->completed)
-        complete(ctx, doc, fix, entry ? entry->xml : nullptr);
-    fix->completed = entry || !doc->progressive; // what has not arrived may still say more
-    fix->has_actions = entry && fz_xml_find_down(entry->xml, "Actions");
+    fz_catch(ctx)
+    {
+        ofd_drop_entry(ctx, entry);
+        fz_rethrow(ctx);
+    }
     return entry;
 }
 
@@ -311,16 +317,22 @@ ofd_page *ofd_load_page(fz_context *ctx, ofd_document *doc, int index)
         ofd_throw(ctx, OFD_ERROR_GENERIC, "Failed to load fixed page");
     ofd_page *page = nullptr;
     fz_var(page);
-    fz_try(ctx) page = newPage(ctx, doc, fix);
+    fz_try(ctx)
+    {
+        page = newPage(ctx, doc, fix);
+        page->content = entry;
+        page->encrypted = ofd_is_page_locked(ctx, doc, fix->number);
+        readPagePaths(ctx, page, entry ? entry->xml : nullptr);
+        readAnnotations(ctx, page);
+    }
     fz_catch(ctx)
     {
-        ofd_drop_entry(ctx, entry);
+        if (page)
+            fz_drop_page(ctx, &page->super);
+        else
+            ofd_drop_entry(ctx, entry);
         fz_rethrow(ctx);
     }
-    page->content = entry;
-    page->encrypted = ofd_is_page_locked(ctx, doc, fix->number);
-    readPagePaths(ctx, page, entry ? entry->xml : nullptr);
-    readAnnotations(ctx, page);
     return page;
 }
 
