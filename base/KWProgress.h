@@ -11,6 +11,7 @@ struct KWProgress {
     std::atomic<int> done{ 0 }, total{ 0 }; // pages; a total of 0 is not known yet
     std::atomic<bool> stopped{ false };
     std::function<void()> giveUp; // for work that waits for somebody else: makes it end
+    bool inTab = false;           // it holds up its document alone: the user may go on in another
 };
 
 // Does the work and returns when it is done; a window goes on painting meanwhile, with the text over it. Work

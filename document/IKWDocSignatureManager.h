@@ -26,7 +26,8 @@ public:
     // the signature stays
     virtual bool cancelSeal(kwpw_sign *signature, const QString &unused, const stSealData &provider) = 0;
     virtual QString signingRefusal() = 0; // why the document takes no further signature; empty: it does
-    virtual QString sealingDoubt() = 0;   // what a check would say of a seal at once; empty: nothing
+    // What a check would say of a seal at once; empty: nothing, or the user has stopped the search.
+    virtual QString sealingDoubt(bool *stopped) = 0;
     // "true", the reason of a refusal, or empty when there was nothing to delete
     virtual QString deleteLastSignature(const stSealData &provider, bool useProvider) = 0;
     virtual QString deleteSignatureEx(kwpw_sign *signature, const stSealData &provider, bool useProvider) = 0;

@@ -30,7 +30,7 @@ public:
 
     // _Add
     QString signingRefusal() override;
-    QString sealingDoubt() override;
+    QString sealingDoubt(bool *stopped) override;
     bool addSignature(int page, double x, double y, const stSealData &record, int mode) override;
     bool addSignatureWithAnnot(int page, double x, double y, const stSealData &record, kwpw_annot *annot,
         int widthMM, int heightMM) override;

@@ -3,6 +3,7 @@
 #include <QPointer>
 
 #include "base/KWLog.h"
+#include "base/KWProgress.h"
 #include "document/fixed/KWFixedDocument.h"
 #include "document/fixed/SignatureProvider.h"
 #include "document/model/KWEngine.h"
@@ -49,10 +50,12 @@ KWDocSignatureManager::Seal KWDocSignatureManager::sealOf(const stSealData &reco
     return { record.sealData, record.sealId, record.widthMM, record.heightMM };
 }
 
-QString KWDocSignatureManager::sealingDoubt()
+QString KWDocSignatureManager::sealingDoubt(bool *stopped)
 {
     QString doubt;
-    m_document->work(QStringLiteral("正在检查文档..."), [&] {
+    KWProgress progress;
+    progress.inTab = true;
+    const auto search = [&] {
         KWDocumentUse use(m_document->d);
         const int page = use ? kwEngine()->find_two_faced_page(handle()) : 0;
         if (page < 0)
@@ -61,8 +64,10 @@ QString KWDocSignatureManager::sealingDoubt()
             doubt = QStringLiteral("第%1页的内容打印出来或在其他程序中与屏幕上显示的不同").arg(page);
         else if (use)
             doubt = QString::fromUtf8(kwEngine()->get_sealing_doubt(handle()));
-    });
-    return doubt;
+    };
+    m_document->work(QStringLiteral("正在检查文档..."), search, &progress);
+    *stopped = progress.stopped;
+    return *stopped ? QString() : doubt;
 }
 
 QString KWDocSignatureManager::signingRefusal()
@@ -148,8 +153,12 @@ bool KWDocSignatureManager::signBy(const ofd_sign_interface *provider,
 {
     const QPointer<QObject> alive(this);
     kwpw_result result = KWPW_FAILED;
+    std::atomic<bool> stopped{ false }; // the engine first reads all pages, which may take long
     const auto run = [&](bool soundOnly) {
-        askProviders(m_document, QStringLiteral("正在签章，请稍候"), [&] { result = operation(soundOnly); });
+        askProviders(
+            m_document, QStringLiteral("正在签章，请稍候"), [&] { result = operation(soundOnly); }, &stopped);
+        if (stopped && result != KWPW_OK)
+            result = KWPW_SIGN_REFUSED;
         return bool(alive);
     };
     if (!run(bool(mayBeDoubtful)))

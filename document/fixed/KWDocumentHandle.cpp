@@ -8,6 +8,10 @@
 
 static const int shortDrawing = 15, uiPause = 2, longestPause = 100, briefly = 30; // milliseconds
 
+static thread_local bool s_worksForWindow = false;
+
+void KWDocumentHandle::workForWindow(bool on) { s_worksForWindow = on; }
+
 static qint64 now() { return QDeadlineTimer::current().deadline(); }
 
 // Under the gate: what is drawn then stays.
@@ -256,7 +260,10 @@ KWDocumentUse::KWDocumentUse(KWDocumentHandle *document)
         ++document->m_users;
     }
     d = document;
-    if (!isWindow)
+    if (!isWindow && s_worksForWindow)
+        while (!document->m_lock.lockFirst(std::chrono::milliseconds(shortDrawing)))
+            document->breakOffForWindow(document->m_drawing);
+    else if (!isWindow)
         document->m_lock.lock();
     m_locked = !isWindow || document->lockForWindow();
     if (!m_locked || document->m_closing) // it began while this thread waited

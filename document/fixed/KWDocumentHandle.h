@@ -42,6 +42,7 @@ public:
     std::function<void()> stayOut(bool asksSomebody);
     bool staysOut() const { return m_out->times > 0; }
     bool asksSomebody() const { return m_out->asking > 0; }
+    static void workForWindow(bool on); // the UI thread waits for this one, which waits for no drawing either
     void breakOff(QThread *thread); // IKWDocument::breakOffDrawing
     // On the UI thread, before a question about a page that it can do without: false while others take long
     // over the document, and before anybody has read this page.

@@ -60,6 +60,7 @@ void KWFixedDocument::work(const QString &text, const std::function<void()> &ope
     const bool asksSomebody = progress && progress->giveUp;
     std::atomic_bool holds{ true };
     const auto steps = [&] {
+        KWDocumentHandle::workForWindow(true);
         KWDocumentUse use(d);
         use.unlock();
         s_holds = &holds;
@@ -70,6 +71,7 @@ void KWFixedDocument::work(const QString &text, const std::function<void()> &ope
         }
         letGo();
         s_holds = nullptr;
+        KWDocumentHandle::workForWindow(false);
     };
     // What still arrives must come in, however long that takes.
     std::function<void()> end = asksSomebody || !isArriving() ? d->stayOut(asksSomebody) : nullptr;

@@ -1,6 +1,7 @@
 #include "engine/pdf/plain.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/progress.h"
 #include "engine/fitz/two_shapes.h"
 #include "engine/mupdf/annot_borders.h"
 #include "engine/mupdf/color_profile.h"
@@ -689,8 +690,10 @@ struct Search {
         for (int i = first; i <= std::min(last, pdf_count_pages(ctx, pdf)); ++i)
             lookAtPage(i - 1);
         for (size_t looked = 0; looked < things.size();) {
-            while (looked < things.size())
+            while (looked < things.size()) {
+                kw_step(ctx, 0, 0);
                 lookAt(int(looked++));
+            }
             readDrawings();
         }
         spread();

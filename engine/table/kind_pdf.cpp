@@ -1,4 +1,5 @@
 // PDF documents: what the table's functions have them do.
+#include "engine/fitz/progress.h"
 #include "engine/mupdf/annot_borders.h"
 #include "engine/mupdf/open_pages.h"
 #include "engine/pdf/annot_parts.h"
@@ -461,6 +462,8 @@ kwpw_result digestAhead(kwpw_document *doc, int signature, kwpw_lock *lock)
         lock->lend([work] { kw_pdf_digest(work); });
         kw_pdf_end_digesting(doc->ctx, work, doc->checked_values);
     }
+    if (!kw_may_go_on(0, 0)) // broken off: what it has found so far says nothing
+        kw_pdf_drop_checked_values(doc->ctx, &doc->checked_values);
     return result;
 }
 

@@ -8,10 +8,12 @@
 #include <QGraphicsView>
 #include <QInputMethodEvent>
 #include <QLineEdit>
+#include <QPushButton>
 
 #include "base/KWWaiting.h"
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocTextManager.h"
+#include "document/model/KWDocument.h"
 #include "tests/reader/document_window.h"
 #include "tests/ui/longest_event.h"
 #include "ui/print/KWAbstractPrintDialog.h"
@@ -242,6 +244,31 @@ TEST_F(SlowDrive, UncoversATabWhenItsOwnWorkHasEnded)
     frame->getView()->finishAnnotDrawing();
     EXPECT_EQ(text(frame), "page 1!abc");
     frame->getDoc()->changeDocStatus(false);
+}
+
+TEST_F(SlowDrive, StopsASearchByItsButtonAndWithItsTab)
+{
+    for (const bool closes : { false, true }) {
+        const QPointer<IKWFixedChildFrame> frame = openPages(1, closes ? "a.ofd" : "b.ofd");
+        KWProgress progress;
+        progress.inTab = true;
+        QTimer::singleShot(600, [&] {
+            auto *mark = frame->findChild<KWBusyMark *>();
+            ASSERT_TRUE(mark);
+            if (closes)
+                frame->closeTab();
+            else
+                QTest::mouseClick(mark->findChild<QPushButton *>(), Qt::LeftButton);
+        });
+        const auto search = [&] {
+            for (int i = 0; i < 100 && !progress.stopped; ++i)
+                usleep(50000);
+        };
+        static_cast<KWDocument *>(frame->getDoc())->work("...", search, &progress);
+        EXPECT_TRUE(progress.stopped);
+        QTest::qWait(100);
+        EXPECT_EQ(!frame, closes);
+    }
 }
 
 TEST_F(SlowDrive, SavesAgainWhatIsTypedMeanwhile)

@@ -199,8 +199,9 @@ bool KWSealingFeature::isSaved()
 bool KWSealingFeature::maySealAsShown()
 {
     const QPointer<Feature> alive(this);
-    const QString doubt = document()->signatureManager()->sealingDoubt();
-    if (!alive || !document())
+    bool stopped = false;
+    const QString doubt = document()->signatureManager()->sealingDoubt(&stopped);
+    if (stopped || !alive || !document())
         return false;
     if (doubt.isEmpty())
         return true;

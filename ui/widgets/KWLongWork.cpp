@@ -62,7 +62,8 @@ void doLongWork(QWidget *window, const QString &text, const std::function<void()
     auto waiting = std::make_unique<KWWaiting>();
     const QPointer<QWidget> before = QApplication::activeModalWidget();
     window = dialogParent(window);
-    const bool canGiveUp = progress && progress->giveUp, inDialog = progress && !canGiveUp;
+    const bool canGiveUp = progress && progress->giveUp, inTab = progress && progress->inTab,
+               inDialog = progress && !canGiveUp && !inTab;
     QEventLoop loop;
     QPointer<WorkDialog> dialog;
     bool ended = false;
@@ -99,7 +100,7 @@ void doLongWork(QWidget *window, const QString &text, const std::function<void()
         if (inDialog)
             return loop.quit();
         mark = new KWBusyMark(text, window);
-        mark->setCancelVisible(canGiveUp);
+        mark->setCancelVisible(canGiveUp || inTab);
         mark->setGeometry(window->rect());
         mark->show();
         mark->holdInput(!canGiveUp, before);
@@ -109,6 +110,8 @@ void doLongWork(QWidget *window, const QString &text, const std::function<void()
         } else {
             mark->letLeave();
         }
+        if (inTab)
+            QObject::connect(mark, &KWBusyMark::cancelBtnClicked, &loop, [=] { progress->stopped = true; });
         loop.quit(); // and on, with the user: a click on the mark must not reach the window afterwards
     });
     loop.exec(QEventLoop::ExcludeUserInputEvents);

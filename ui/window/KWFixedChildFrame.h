@@ -154,6 +154,8 @@ private:
     bool m_saveRight = true, m_printRight = true;
     bool m_mends = false; // what is damaged in its file, which saving may replace
     bool m_opening = false, m_closing = false, m_saving = false;
+    KWProgress *m_stoppable = nullptr; // of work that ends when the tab is closed
+    bool m_closesThen = false;
     bool m_onlyAsked = false; // the answer before closing does not close it yet
     bool m_isSettled = false; // he has said what becomes of his work
     bool m_givenUp = false;   // the window may close although something still works on the document

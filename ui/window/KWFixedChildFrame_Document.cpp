@@ -127,16 +127,20 @@ void KWFixedChildFrame::connectDocument()
 }
 
 // The tab stays as long as it takes. A drive that answers no more holds up this document alone; with a
-// progress the user is asked, or stops it, whatever he looks at.
+// progress the user is asked, or stops it, whatever he looks at. Closing the tab stops what holds up that alone.
 void KWFixedChildFrame::workInTab(
     const QString &text, const std::function<void()> &work, KWProgress *progress)
 {
     const QPointer<KWFixedChildFrame> alive(this);
-    const bool before = std::exchange(m_saving, true);
-    doLongWork(progress ? static_cast<QWidget *>(m_window) : this, text, work, progress);
+    const bool before = std::exchange(m_saving, true), inTab = progress && progress->inTab;
+    KWProgress *const outer = std::exchange(m_stoppable, inTab ? progress : nullptr);
+    doLongWork(progress && !inTab ? static_cast<QWidget *>(m_window) : this, text, work, progress);
     if (!alive)
         return;
     m_saving = before;
+    m_stoppable = outer;
+    if (std::exchange(m_closesThen, false))
+        QMetaObject::invokeMethod(this, &KWFixedChildFrame::closeTab, Qt::QueuedConnection);
     if (m_saving)
         return;
     m_givenUp = false;
@@ -317,12 +321,15 @@ bool KWFixedChildFrame::mayClose()
 
 bool KWFixedChildFrame::settleChanges()
 {
+    if (m_stoppable)
+        m_stoppable->stopped = true;
     if (m_saving && m_onlyAsked) {
         askToGiveUp();
         return false;
     }
     if (m_opening || m_saving) {
-        if (!m_onlyAsked)
+        m_closesThen = m_stoppable;
+        if (!m_onlyAsked && !m_stoppable)
             showStatusTip(
                 QStringLiteral("正在处理文件，完成后才能关闭。磁盘没有响应时，可以关闭整个窗口。"), m_window);
         m_window->onChildFrameClosed(this, false);

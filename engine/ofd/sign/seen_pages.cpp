@@ -4,6 +4,7 @@
 #include "engine/fitz/covered.h"
 #include "engine/fitz/errors.h"
 #include "engine/fitz/paper.h"
+#include "engine/fitz/progress.h"
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
@@ -133,9 +134,12 @@ bool isOpen(ofd_document *doc, const ofd_signature *signature, const std::string
 template <class Judge> kw_finding<int> findPage(fz_context *ctx, ofd_document *doc, const Judge &judge)
 {
     auto paths = ofd_list_annot_paths(ctx, doc);
-    for (const fixpage *page : doc->pages)
+    for (const fixpage *page : doc->pages) {
+        if (!kw_may_go_on(0, 0))
+            return { page->number, "stopped" };
         if (const Answer answer = judge(page, paths[page->id]); answer.value || answer.untold)
             return { page->number, answer.untold };
+    }
     return {};
 }
 
