@@ -17,6 +17,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <memory>
 #include <utility>
 
 namespace {
@@ -246,19 +247,12 @@ private:
     // A page's or template page's tree as the document takes it.
     ofd_xml *copy(ofd_xml *root)
     {
-        ofd_xml *const tree = kw_xml_copy(ctx, nullptr, root);
-        fz_try(ctx)
-        {
-            while (ofd_xml *own = fz_xml_find_down(tree, "PageRes"))
-                kw_xml_remove(ctx, own); // the resources stand with the document's
-            adapt(tree);
-        }
-        fz_catch(ctx)
-        {
-            kw_drop_xml_tree(ctx, tree);
-            fz_rethrow(ctx);
-        }
-        return tree;
+        const auto drop = [this](ofd_xml *tree) { kw_drop_xml_tree(ctx, tree); };
+        std::unique_ptr<ofd_xml, decltype(drop)> tree(kw_xml_copy(ctx, nullptr, root), drop);
+        while (ofd_xml *own = fz_xml_find_down(tree.get(), "PageRes"))
+            kw_xml_remove(ctx, own); // the resources stand with the document's
+        adapt(tree.get());
+        return tree.release();
     }
 
     // A page may have had its size from the other document.
