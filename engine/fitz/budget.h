@@ -18,6 +18,7 @@ void kw_spend(unsigned steps = 1);
 // For who is about to keep or to write what was read: raises the same when the operation was refused anything
 // so far. Somebody may have taken that for a fault of the document, and gone on without a part of it.
 void kw_refuse_remains(fz_context *ctx);
+bool kw_was_refused(); // for who would remember what was read as damaged
 
 void kw_read_file_of(int64_t bytes); // the operation reads another file
 void kw_make_pixels(int64_t count);  // it was asked for a picture that large

@@ -4,6 +4,7 @@
 #ifndef ENGINE_FITZ_ZIP_READER_H
 #define ENGINE_FITZ_ZIP_READER_H
 
+#include "engine/fitz/budget.h"
 #include "engine/fitz/mupdf.h"
 
 #include <set>
@@ -28,6 +29,8 @@ inline int ofd_sum_of(const ofd_zip_entry *entry) { return __atomic_load_n(&entr
 inline bool ofd_is_torn(const ofd_zip_entry *entry) { return ofd_sum_of(entry) == SUM_WRONG; }
 inline void ofd_note_sum(const ofd_zip_entry *entry, bool right)
 {
+    if (!right && kw_was_refused()) // it may be sound
+        return;
     __atomic_store_n(&entry->sum, uint8_t(right ? SUM_RIGHT : SUM_WRONG), __ATOMIC_RELAXED);
 }
 

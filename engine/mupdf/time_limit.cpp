@@ -259,6 +259,8 @@ void kw_spend(fz_context *ctx, unsigned steps)
         kwpw_give_up_page(ctx);
 }
 
+bool kw_was_refused() { return own.budget.lacks; }
+
 void kw_refuse_remains(fz_context *ctx)
 {
     if (own.budget.most && own.budget.lacks)
@@ -474,7 +476,7 @@ int __wrap_ucdn_get_script(uint32_t letter)
 int __wrap_fz_store_scavenge(fz_context *ctx, size_t size, int *phase)
 {
     const int found = own.late ? 0 : __real_fz_store_scavenge(ctx, size, phase);
-    own.budget.lacks = own.budget.lacks || !found;
+    own.budget.lacks = own.budget.lacks || (!found && !own.page.over); // a page tells by itself
     return found;
 }
 

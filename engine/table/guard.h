@@ -48,7 +48,7 @@ template <class Steps> kwpw_result kwpw_guard(kwpw_document *doc, const char *op
     fz_catch(doc->ctx) result = kwpw_caught(doc, operation);
     kw_close_budget(before);
     const bool isTorn = kw_take_wrong_sum(); // or nobody read on
-    doc->damage.torn |= isTorn && !kw_current_budget().lacks;
+    doc->damage.torn |= isTorn && !kw_was_refused();
     return result;
 }
 

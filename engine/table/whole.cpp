@@ -34,9 +34,6 @@ std::string textOf(const kw_losses &found, int but = -1)
     return text;
 }
 
-// Who was refused something while he looked has taken that for damage, perhaps.
-bool knows() { return !kw_current_budget().lacks; }
-
 // Once for each place.
 void add(const kw_losses &more, kw_losses *found)
 {
@@ -84,7 +81,8 @@ void tryPage(fz_context *ctx, kwpw_document *doc, int number)
     fz_catch(ctx)
     {
         const int code = ofd_caught(ctx);
-        if (!knows() || code == FZ_ERROR_MEMORY || code == OFD_ERROR_TRY_LATER || !kw_may_go_on(0, 0))
+        if (kw_was_refused() || code == FZ_ERROR_MEMORY || code == OFD_ERROR_TRY_LATER
+            || !kw_may_go_on(0, 0))
             fz_rethrow(ctx); // the page may be sound
         kwpw_note_damage(doc, { KW_PAGES_LACK, "无法读取", kw_page_place(number) });
     }
@@ -107,7 +105,7 @@ void look(kwpw_document *doc)
         return;
     kw_losses found;
     kwpw_guard(doc, __func__, [&](fz_context *ctx) { doc->kind->find_damage(ctx, doc, KW_AT_HAND, &found); });
-    if (knows())
+    if (!kw_was_refused()) // else it may be sound
         add(found, &doc->damage.found);
     doc->damage.count = doc->kind->count_damage(doc); // looking may have found out
 }
@@ -125,7 +123,7 @@ bool search(kwpw_document *doc)
         doc->kind->find_damage(ctx, doc, KW_ALL, &found);
         kw_refuse_remains(ctx);
     });
-    if (knows())
+    if (!kw_was_refused())
         add(found, &doc->damage.found);
     doc->damage.searched = result == KWPW_OK;
     return doc->damage.searched;
@@ -153,7 +151,7 @@ kw_losses findFor(
     });
     if (result)
         *result = end;
-    if (!knows())
+    if (kw_was_refused())
         more.clear();
     add(more, &doc->damage.found);
     kw_losses found = doc->damage.found;
@@ -245,7 +243,7 @@ void kwpw_hand_on_damage(kwpw_document *doc, kwpw_document *copy)
 void kwpw_note_damage(kwpw_document *doc, const kw_loss &found)
 {
     follow(doc);
-    if (knows())
+    if (!kw_was_refused())
         add({ found }, &doc->damage.seen);
 }
 

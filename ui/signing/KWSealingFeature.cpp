@@ -359,7 +359,7 @@ void KWSealingFeature::triggeredDigitalSign()
     if (!mayChoose)
         return tellNoSeal(QStringLiteral("签名证书"));
     KWDigitalSignDlg dialog(frame());
-    if (dialog.exec() != QDialog::Accepted || !alive || !document())
+    if (!alive || !document() || dialog.exec() != QDialog::Accepted || !alive || !document())
         return;
     QString certificate;
     if (ofd_sign_interface *provider = dialog.selectedProvider(&certificate))
