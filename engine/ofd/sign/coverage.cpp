@@ -69,6 +69,7 @@ struct Search {
     kw_findings *const found;
     std::map<std::string, std::string> shared = {}; // what each ID names
     std::set<std::string> files = {};               // of resources
+    std::map<std::string, std::pair<int, int>> spaces = { { "", { 3, INT_MAX } } }; // values, entries
 
     void run()
     {
@@ -97,6 +98,7 @@ struct Search {
             known_ids own;
             for (const std::string &file : files)
                 checkResources(ofd_part_path(ctx, doc, ofd_path_folder(part), file.c_str()), &own);
+            checkColors(part);
         }
     }
 
@@ -116,6 +118,21 @@ struct Search {
                 return doubt(rule, part);
     }
 
+    // Some programs take as many numbers as they need, others none.
+    void checkColors(const std::string &part)
+    {
+        const int usual = doc->default_colorspace;
+        const ofd_part_facts facts = ofd_facts_of(ctx, doc, part);
+        for (const auto &[id, values] : facts.noted.colors) {
+            const std::string space = !id.empty() ? plainId(id.c_str())
+                : usual < 0                       ? ""
+                                                  : std::to_string(usual);
+            const auto [components, entries] = spaces[space];
+            if (values > 0 ? values != components : -values > entries)
+                return doubt("颜色与它的颜色空间不符", part);
+        }
+    }
+
     // OFD.xml says which document is shown, together with the file of its current version. Both are open.
     void checkChoice()
     {
@@ -128,19 +145,31 @@ struct Search {
             checkLetters(file, PART_CONTENT);
     }
 
-    // Where letter case counts for nothing, one of the two takes the other's place.
+    // As some systems take it that unpack the package: neither letter case counts there, nor blanks and dots
+    // at a name's end, nor what follows a colon.
+    static std::string fileName(const std::string &part)
+    {
+        std::string name;
+        for (const std::string_view step : kw_split(part, '/')) {
+            const std::string_view own = step.substr(0, step.find(':'));
+            name += "/" + kw_ascii_lower(std::string(own.substr(0, own.find_last_not_of(" .") + 1)));
+        }
+        return name;
+    }
+
+    // One of two parts would take the other's place.
     void checkNames(const ofd_shown_parts &shown)
     {
         std::set<std::string> names;
         std::vector<std::string> others;
         for (const std::string &part : ofd_archive_parts(ctx, doc))
             if (part == "/OFD.xml" || shown.count(part))
-                names.insert(kw_ascii_lower(part));
+                names.insert(fileName(part));
             else
                 others.push_back(part);
         for (const std::string &part : others)
-            if (names.count(kw_ascii_lower(part)))
-                doubt("另一个部分的名称只有大小写不同", part);
+            if (names.count(fileName(part)))
+                doubt("解包后与另一个部分同名", part);
     }
 
     // GB/T 33190 (7.3, ST_ID) gives an ID once in a document: nobody says which of two things counts.
@@ -164,7 +193,14 @@ struct Search {
         const std::string folder = ofd_resource_base(file, tree.root);
         for (ofd_xml *list : kw_xml_children(tree.root))
             for (ofd_xml *item : kw_xml_children(list)) {
-                if (const char *id = fz_xml_att(item, "ID"))
+                const char *id = fz_xml_att(item, "ID"), *type = fz_xml_att(item, "Type");
+                if (id && fz_xml_is_tag(item, "ColorSpace"))
+                    spaces[plainId(id)] = { ofd_is_word(type, "GRAY") ? 1
+                            : ofd_is_word(type, "RGB")                ? 3
+                            : ofd_is_word(type, "CMYK")               ? 4
+                                                                      : 0,
+                        kw_xml_count_children(fz_xml_find_down(item, "Palette")) };
+                if (id)
                     note(fz_xml_tag(list) + std::string(" ") + plainId(id),
                         folder + ofd_take_content(ctx, kw_xml_element_to_buffer(ctx, item)), file, known);
                 const char *font = kw_xml_get_text(fz_xml_find_down(item, "FontFile")),
@@ -403,6 +439,11 @@ void ofd_judge_coverage(
                 signature->open_annotations.insert(name);
         }
     }
+    const pagewell *body = doc->active;
+    const std::string named = ofd_part_name(doc, body->named_root);
+    const bool isOlder = body->current_version >= 0 && !body->versions[size_t(body->current_version)].current;
+    if (!isOlder && !openPart[PART_CONTENT] && !covered.count(named)) // some programs pass over the versions
+        openPart[PART_CONTENT] = &named;
     signature->coverage_known = true;
     const bool coversInformation = covered.count("/OFD.xml");
     signature->open_parts = (openPart[PART_ANNOTATION] ? KWPW_OPEN_ANNOTATIONS : 0)

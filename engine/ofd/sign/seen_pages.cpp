@@ -158,20 +158,16 @@ kw_finding<int> ofd_find_covered_page(
 
 kw_finding<int> ofd_find_two_faced_page(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
 {
-    bool substitutes = false, isFar = false;
-    for (const auto &[path, role] : ofd_list_shown_parts(ctx, doc))
-        if (role == PART_CONTENT) { // templates and resources belong to any page
-            const ofd_part_facts facts = ofd_facts_of(ctx, doc, path);
-            substitutes = substitutes || facts.substitutes;
-            isFar = isFar || facts.is_far;
-        }
+    bool substitutes = false;
+    for (const auto &[path, role] :
+        ofd_list_shown_parts(ctx, doc)) // templates and resources belong to any page
+        substitutes = substitutes || (role == PART_CONTENT && ofd_facts_of(ctx, doc, path).noted.substitutes);
     return findPage(ctx, doc, [&](const fixpage *page, const std::string &path) {
-        const ofd_part_facts facts = ofd_facts_of(ctx, doc, page->path);
         const bool annots = !path.empty() && !isOpen(doc, signature, path)
-            && ofd_has_one_sided_annots(ctx, doc, path);
-        const Answer own = isFar || facts.is_far ? Answer{ true, nullptr }
-            : substitutes || facts.substitutes   ? ask(ctx, doc, page, isTwoFaced, 0, "two-faced")
-                                                 : Answer();
+            && ofd_facts_of(ctx, doc, path).noted.is_one_sided;
+        const Answer own = substitutes || ofd_facts_of(ctx, doc, page->path).noted.substitutes
+            ? ask(ctx, doc, page, isTwoFaced, 0, "two-faced")
+            : Answer();
         return annots && !own.value && !own.untold
             ? ask(ctx, doc, page, isTwoFaced, PART_ANNOTS | PART_PRINT_MASKS, "two-faced")
             : own;
