@@ -404,8 +404,10 @@ static bool hasValues(std::string_view element, const kw_xml_values &values)
         const auto known = schema().holds.find(name);
         if (known == schema().holds.end())
             continue;
-        // A block is a list, and no readers agree what else of one counts.
-        all = all && element != "PageBlock"
+        // Blocks and layers are lists, and no readers agree what else of one counts.
+        const bool isStray = element == "PageBlock"
+            || (element == "Layer" && name == "Visible" && isFalse(text));
+        all = all && !isStray
             && isWritten(known->second, text, name == "CTM" ? &ofd_noted.matrix : &ofd_noted.place);
         if (name == "ColorSpace")
             space = text;

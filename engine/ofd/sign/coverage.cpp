@@ -27,7 +27,7 @@ namespace {
 bool isOddFont(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
     fz_buffer *bytes = ofd_read_entry_buffer(ctx, doc, path.c_str());
-    const bool odd = bytes && kw_has_two_shapes(ctx, bytes);
+    const bool odd = bytes && (kw_has_two_shapes(ctx, bytes) || kw_has_two_shapes(ctx, bytes, BY_CHANCE));
     fz_drop_buffer(ctx, bytes);
     return odd;
 }
@@ -349,68 +349,15 @@ static bool coversOtherRoot(fz_context *ctx, ofd_document *doc, const ofd_covere
         [&](const auto &part) { return part.first != root && ofd_facts_of(ctx, doc, part.first).is_root; });
 }
 
-static std::vector<std::string> pagesBelow(fz_context *ctx, ofd_document *doc, const std::string &root)
+// Page numbers are free for anybody who writes a document of his own around the signed parts.
+static bool isSealedElsewhere(
+    ofd_document *doc, const ofd_covered_parts &covered, const ofd_signature *signature)
 {
-    const ofd_tree tree(ctx, doc, root);
-    std::vector<std::string> pages;
-    for (ofd_xml *page : ofd_page_elements(fz_xml_find_down(tree.root, "Pages")))
-        if (const char *location = fz_xml_att(page, "BaseLoc"))
-            pages.push_back(ofd_part_name(doc, ofd_part_path(ctx, doc, ofd_path_folder(root), location)));
-    return pages;
-}
-
-// What the pages below this root draw with, beside their own parts: whoever exchanges it exchanges them.
-static std::set<std::string> looksBelow(fz_context *ctx, ofd_document *doc, const std::string &root)
-{
-    const ofd_tree tree(ctx, doc, root);
-    std::set<std::string> looks = { ofd_path_folder(root) }; // where what they name lies
-    for (ofd_xml *node : kw_xml_children(fz_xml_find_down(tree.root, "CommonData")))
-        if (!fz_xml_is_tag(node, "MaxUnitID"))
-            looks.insert(ofd_take_content(ctx, kw_xml_element_to_buffer(ctx, node)));
-    return looks;
-}
-
-// Another version of this document, where one of the two has all pages of the other and then some. The seal
-// stands in both, and speaks of its own. What a shorter one has left out may change how its pages look. 0 when
-// it is none.
-static int judgeContinuedVersion(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered)
-{
-    if (doc->active->versions.size() < 2 || covered.count(ofd_part_name(doc, doc->active->doc_root)))
-        return 0;
-    const std::set<std::string> looks = looksBelow(ctx, doc, doc->active->doc_root);
-    std::vector<std::string> shown;
-    for (const fixpage *page : doc->pages)
-        shown.push_back(ofd_part_name(doc, page->path));
-    for (const std::string &root : ofd_version_roots(ctx, doc)) {
-        if (!covered.count(ofd_part_name(doc, root)))
-            continue;
-        const std::vector<std::string> pages = pagesBelow(ctx, doc, root);
-        const size_t shared = std::min(pages.size(), shown.size());
-        if (shared == 0 || !std::equal(pages.begin(), pages.begin() + long(shared), shown.begin()))
-            continue;
-        const std::set<std::string> signedLooks = looksBelow(ctx, doc, root);
-        return pages.size() > shown.size() ? LONGER_VERSION
-            : std::includes(looks.begin(), looks.end(), signedLooks.begin(), signedLooks.end())
-            ? CONTINUED_VERSION
-            : PARTLY_COVERED;
-    }
-    return 0;
-}
-
-// Page numbers are free for anybody who writes a document of his own around the signed parts. Where the
-// signature names no document, its seal stands on a page that is signed.
-static bool isSealedElsewhere(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered,
-    const ofd_signature *signature, bool is_continued)
-{
-    std::unordered_set<int> sealed;
-    for (const ofd_page_signature &stamp : signature->stamps)
-        sealed.insert(stamp.page_id);
-    const auto isOpen = [&](const fixpage *page) { // several pages may share a number
-        return sealed.count(page->id) && !covered.count(ofd_part_name(doc, page->path));
-    };
-    return std::any_of(doc->pages.begin(), doc->pages.end(), isOpen)
-        || (!is_continued && !covered.count(ofd_part_name(doc, doc->active->doc_root))
-            && coversOtherRoot(ctx, doc, covered));
+    return std::any_of(doc->pages.begin(), doc->pages.end(), [&](const fixpage *page) {
+        const auto isOn = [=](const ofd_page_signature &stamp) { return stamp.page_id == page->id; };
+        return std::any_of(signature->stamps.begin(), signature->stamps.end(), isOn)
+            && !covered.count(ofd_part_name(doc, page->path));
+    });
 }
 
 static std::string openPartsText(int open)
@@ -452,17 +399,13 @@ void ofd_judge_coverage(
         | (coversInformation || ofd_count_custom_data(ctx, doc) < 1 ? 0 : KWPW_OPEN_DATA);
     const std::string *open = openPart[openPart[PART_PAGE] ? PART_PAGE : PART_CONTENT];
     const bool whole = !open && !ofd_archive_is_undecided(doc->archive);
-    const auto coversOther = [&] { return coversOtherRoot(ctx, doc, covered); };
     kw_findings *found = &signature->findings;
     // Whoever may change the choice could have another of the covered documents shown in place of this one.
-    const int continued = whole ? 0 : judgeContinuedVersion(ctx, doc, covered);
-    if (!whole && (!coversPage || isSealedElsewhere(ctx, doc, covered, signature, continued)))
-        found->push_back({ (doc->bodies.size() > 1 || doc->active->versions.size() > 1) && coversOther()
-                ? OTHER_VERSION
-                : OTHER_DOCUMENT });
-    else if (continued && continued != PARTLY_COVERED)
-        found->push_back({ continued });
-    else if (!whole || (!coversChoice(ctx, doc, covered) && coversOther()))
+    if (!whole && (!coversPage || isSealedElsewhere(doc, covered, signature)))
+        found->push_back({ OTHER_DOCUMENT });
+    else if (!covered.count(ofd_part_name(doc, body->doc_root)) && coversOtherRoot(ctx, doc, covered))
+        found->push_back({ OTHER_VERSION });
+    else if (!whole || (!coversChoice(ctx, doc, covered) && coversOtherRoot(ctx, doc, covered)))
         found->push_back({ PARTLY_COVERED, open ? "不受该签章保护" : "", open ? *open : "" });
     const kw_findings readings = findOtherReadings(ctx, doc);
     found->insert(found->end(), readings.begin(), readings.end());
