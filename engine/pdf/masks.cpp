@@ -491,23 +491,23 @@ bool kw_may_be_masked(fz_context *ctx, fz_document *doc, int number)
     return may;
 }
 
-static bool isPageMasked(fz_context *ctx, fz_document *doc, int number)
+static bool isPageMasked(fz_context *ctx, fz_document *doc, int number, bool paper)
 {
     if (!kw_may_be_masked(ctx, doc, number))
         return false;
     fz_page *page = fz_load_page(ctx, doc, number - 1);
     bool any = false;
     fz_var(any);
-    fz_try(ctx) any = kw_is_masked(ctx, page);
+    fz_try(ctx) any = paper ? kw_has_masks(ctx, page) : kw_is_masked(ctx, page);
     fz_always(ctx) fz_drop_page(ctx, page);
     fz_catch(ctx) fz_rethrow(ctx);
     return any;
 }
 
-bool kw_any_masked(fz_context *ctx, fz_document *doc, const std::vector<int> &pages)
+bool kw_any_masked(fz_context *ctx, fz_document *doc, const std::vector<int> &pages, bool paper)
 {
     return std::any_of(
-        pages.begin(), pages.end(), [=](int number) { return isPageMasked(ctx, doc, number); });
+        pages.begin(), pages.end(), [=](int number) { return isPageMasked(ctx, doc, number, paper); });
 }
 
 bool kw_has_masks(fz_context *ctx, fz_page *page)

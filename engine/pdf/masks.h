@@ -12,7 +12,8 @@
 // The caller deletes them.
 std::vector<fz_rect> *kw_new_masks(fz_context *ctx, fz_page *page, bool paper = false);
 bool kw_is_masked(fz_context *ctx, fz_page *page);                                    // on the screen
-bool kw_any_masked(fz_context *ctx, fz_document *doc, const std::vector<int> &pages); // from 1
+// From 1. `paper`: also those for paper alone.
+bool kw_any_masked(fz_context *ctx, fz_document *doc, const std::vector<int> &pages, bool paper = false);
 // Without loading it: of a package each page may be that has annotations.
 bool kw_may_be_masked(fz_context *ctx, fz_document *doc, int number);
 // Also those for paper alone.
