@@ -6,7 +6,7 @@
 #include "engine/fitz/font_rules.h"
 #include "engine/fitz/progress.h"
 #include "engine/fitz/replace_file.h"
-#include "engine/mupdf/word_pages.h"
+#include "engine/fitz/word_pictures.h"
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/write/save.h"
 #include "engine/pdf/covered_text.h"

@@ -1,7 +1,7 @@
 // What becomes a text for word processors. MuPDF lays out each page by itself, and then knows the pictures of
 // the last one alone: so all are laid out together, before they are written. It takes pixels for points, and
 // tells "docx" no size at all. Can go once its list of pictures grows with each page, and has their places.
-#include "engine/mupdf/word_pages.h"
+#include "engine/fitz/word_pictures.h"
 
 #include "engine/fitz/errors.h"
 #include "engine/mupdf/redirect.h"

@@ -1,5 +1,5 @@
-#ifndef ENGINE_MUPDF_WORD_PAGES_H
-#define ENGINE_MUPDF_WORD_PAGES_H
+#ifndef ENGINE_FITZ_WORD_PICTURES_H
+#define ENGINE_FITZ_WORD_PICTURES_H
 
 #include "engine/fitz/mupdf.h"
 
