@@ -520,6 +520,26 @@ bool kw_has_masks(fz_context *ctx, fz_page *page)
     return any;
 }
 
+void kw_pdf_run_printed_masks(fz_context *ctx, pdf_page *page, fz_device *device)
+{
+    forEachMask(ctx, &page->super, [&](pdf_annot *mask) {
+        const int flags = pdf_annot_flags(ctx, mask);
+        if (!(flags & PDF_ANNOT_IS_PRINT) || flags & PDF_ANNOT_IS_HIDDEN)
+            return;
+        int count = 0;
+        float color[4] = { 1 };
+        pdf_annot_interior_color(ctx, mask, &count, color);
+        fz_colorspace *const space = count == 3 ? fz_device_rgb(ctx)
+            : count == 4                        ? fz_device_cmyk(ctx)
+                                                : fz_device_gray(ctx);
+        const fz_rect place = pdf_bound_annot(ctx, mask);
+        kw_with(ctx, fz_new_path(ctx), fz_drop_path, [=](fz_path *path) {
+            fz_rectto(ctx, path, place.x0, place.y0, place.x1, place.y1);
+            fz_fill_path(ctx, device, path, 0, fz_identity, space, color, 1, fz_default_color_params);
+        });
+    });
+}
+
 bool kw_pdf_is_mask(fz_context *ctx, pdf_obj *annot)
 {
     const char *const own = pdf_to_str_buf(ctx, pdf_dict_gets(ctx, annot, own_annot_key));

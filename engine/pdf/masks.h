@@ -19,6 +19,9 @@ bool kw_may_be_masked(fz_context *ctx, fz_document *doc, int number);
 // Also those for paper alone.
 bool kw_has_masks(fz_context *ctx, fz_page *page);
 
+// For who prints a page without its annotations: what they cover stays covered.
+void kw_pdf_run_printed_masks(fz_context *ctx, pdf_page *page, fz_device *device);
+
 bool kw_pdf_is_mask(fz_context *ctx, pdf_obj *annot);
 bool kw_pdf_is_paper_mask(fz_context *ctx, pdf_annot *annot);
 // Whether it is a mask, for the screen or for paper, that says nothing itself. It may raise.
