@@ -52,10 +52,9 @@ void kw_run_covered_annots(fz_context *ctx, fz_page *page, fz_device *device, fz
 // The page's links as kw_link_actions has them, without those below a mask or beyond the page's edge.
 ofd_action *kw_links_beside_masks(fz_context *ctx, fz_document *doc, fz_page *page);
 
-// Runs a page that is to become part of another file; one that cannot be read raises. One with masks becomes
-// a picture of what the screen shows, over those letters that it shows beside the masks; a device that takes
-// no pictures gets these alone. `fields`, `annots`: with the form fields and the annotations beside the
-// masks. `as_picture`: without masks, too.
+// Runs a page that is to become part of another file; one that cannot be read raises. Of one with masks only
+// what the screen shows (shown_page.h); a device that takes no pictures gets the letters alone. `fields`,
+// `annots`: with the form fields and the annotations beside the masks. `as_picture`: the same without masks.
 void kw_run_page_out(fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields = true,
     bool annots = true, bool as_picture = false);
 
