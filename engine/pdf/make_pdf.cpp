@@ -359,7 +359,7 @@ void drawPages(
         }
         addLinks(ctx, maker, pages, firstPage);
         const int different = int(std::set<int>(pages.begin(), pages.end()).size());
-        const bool whole = different >= fz_count_pages(ctx, source) && !kw_any_masked(ctx, source, pages);
+        const bool whole = different >= fz_count_pages(ctx, source) && !kw_any_masked(ctx, source);
         maker->partial |= !whole;
         kw_pdf_cut_edges(ctx, maker->pdf, firstPage - 1, int(pages.size()), whole);
         kw_pdf_forget_covered(

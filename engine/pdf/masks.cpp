@@ -104,10 +104,13 @@ static bool isPageMasked(fz_context *ctx, fz_document *doc, int number)
     return any;
 }
 
-bool kw_any_masked(fz_context *ctx, fz_document *doc, const std::vector<int> &pages)
+bool kw_any_masked(fz_context *ctx, fz_document *doc)
 {
-    return std::any_of(
-        pages.begin(), pages.end(), [=](int number) { return isPageMasked(ctx, doc, number); });
+    const int count = fz_count_pages(ctx, doc);
+    int page = 1;
+    while (page <= count && !isPageMasked(ctx, doc, page))
+        ++page;
+    return page <= count;
 }
 
 bool kw_has_masks(fz_context *ctx, fz_page *page)

@@ -11,8 +11,9 @@
 // The places that are covered on the screen, in points of the page as it is shown; or on `paper` alone.
 // The caller deletes them.
 std::vector<fz_rect> *kw_new_masks(fz_context *ctx, fz_page *page, bool paper = false);
-bool kw_is_masked(fz_context *ctx, fz_page *page);                                    // on the screen
-bool kw_any_masked(fz_context *ctx, fz_document *doc, const std::vector<int> &pages); // from 1
+bool kw_is_masked(fz_context *ctx, fz_page *page); // on the screen
+// Whether any page of the document is: then nothing that leaves it may say what that mask covers.
+bool kw_any_masked(fz_context *ctx, fz_document *doc);
 // Without loading it: of a package each page may be that has annotations.
 bool kw_may_be_masked(fz_context *ctx, fz_document *doc, int number);
 // Also those for paper alone.

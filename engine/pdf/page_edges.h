@@ -14,7 +14,8 @@ bool kw_pdf_may_reach_far(fz_context *ctx, pdf_obj *page);
 // Whether the page, of whatever document, draws a letter or a part of a picture where nobody sees it.
 bool kw_draws_beyond_edge(fz_context *ctx, fz_page *page);
 // Takes it from a finished file of sheets of paper, where windows are cut for the pages: text beside these
-// goes, too. With `partial`, also the letters of pages that were not printed. It may raise.
+// goes, too, and fonts keep the letters that show. `partial`: not all of the document's pages were printed, or
+// not as they are. It may raise.
 void kw_pdf_cut_sheets(fz_context *ctx, const char *path, bool partial);
 
 #endif

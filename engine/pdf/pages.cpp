@@ -724,7 +724,7 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
     const int before = pdf_count_pages(ctx, pdf), objects = pdf_xref_len(ctx, pdf);
     const bool redacted = kw_pdf_is_redacted(pdf);
     const int different = int(std::unordered_set<int>(pages.begin(), pages.end()).size());
-    const bool masked = kw_any_masked(ctx, &source->super, pages),
+    const bool masked = kw_any_masked(ctx, &source->super),
                whole = different == pdf_count_pages(ctx, source) && !masked;
     for (const int page : pages)
         kw_check_content(ctx, source, page - 1);
