@@ -764,14 +764,14 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
                 if (added)
                     added(ctx, user);
             }
-        kw_pdf_cut_edges(ctx, pdf, to, int(pages.size()), whole);
+        const bool reached = kw_pdf_cut_edges(ctx, pdf, to, int(pages.size()), whole);
         kw_pdf_forget_covered(ctx, pdf, to, pages, *said, objects);
         kw_pdf_labels_imported(ctx, pdf, to, source, pages, *said);
         if (!whole)
             forgetLayers(ctx, pdf, layers, to, int(pages.size()), *said);
         if (covered)
             std::swap(*covered, *said);
-        if (!whole)
+        if (!whole || reached)
             kw_pdf_cut_fonts(ctx, pdf, to, int(pages.size()));
         kw_refuse_remains(ctx);
     }
