@@ -2,6 +2,7 @@
 #include "engine/fitz/font_list.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/write/font_file.h"
+#include "tests/engine/signed_document.h"
 #include "tests/engine/table_test.h"
 
 #include <functional>
@@ -138,4 +139,50 @@ TEST_F(GoneLetters, LeaveTheFontWithTheirPageOrWord)
             EXPECT_TRUE(spelledIn(saved) == each.left);
             expectSameWhenReopened(saved);
         }
+}
+
+// Whoever goes on with the document can take back what he did, also after it was saved.
+TEST_F(GoneLetters, ComeBackWithWhatIsTakenBack)
+{
+    const std::string before = look(2);
+    kwpw_page *const page = ops->load_page(doc, 2);
+    ASSERT_EQ(ops->page_keep_content(page), KWPW_OK);
+    ASSERT_EQ(ops->object_delete(ops->object_first_child(ops->page_first_object(page))), KWPW_OK);
+    ASSERT_EQ(ops->page_keep_content(page), KWPW_OK);
+    ASSERT_EQ(ops->object_delete(ops->object_first_child(ops->page_first_object(page))), KWPW_OK);
+    ASSERT_EQ(ops->save_document(doc), KWPW_OK);
+    EXPECT_TRUE(spelledIn(file) == U"甲翀龚");
+    ASSERT_EQ(ops->page_end_content(page, 1), KWPW_OK);
+    ASSERT_EQ(ops->save_document(doc), KWPW_OK);
+    EXPECT_TRUE(spelledIn(file) == U"丙乙甲翀龚");
+    ASSERT_EQ(ops->page_end_content(page, 1), KWPW_OK);
+    EXPECT_TRUE(look(2) == before);
+    ops->drop_page(page);
+    ASSERT_EQ(ops->save_document(doc), KWPW_OK);
+    expectSameWhenReopened(file);
+}
+
+TEST_F(GoneLetters, AreGoneBehindAPasswordAndASeal)
+{
+    ASSERT_EQ(ops->delete_page(doc, 1), KWPW_OK);
+    for (const char *password : { "one", "two" }) {
+        ASSERT_EQ(ops->document_pwd_encrypt(doc, "admin", password), KWPW_OK);
+        ASSERT_EQ(ops->save_document(doc), KWPW_OK);
+        ASSERT_EQ(ops->document_pwd_decrypt(doc, "admin", password), KWPW_OK);
+        Signed other(file);
+        EXPECT_EQ(ops->open_encrypt_document(other, "admin", password), KWPW_OK);
+        ASSERT_EQ(ops->document_pwd_decrypt(other, "admin", password), KWPW_OK);
+        EXPECT_TRUE(spelledIn(other.save()) == U"丙乙甲");
+    }
+    ASSERT_EQ(ops->save_document(doc), KWPW_OK);
+    EXPECT_TRUE(spelledIn(file) == U"丙乙甲");
+
+    TestProvider provider;
+    ASSERT_EQ(kwpw_sign_page(doc, provider, provider.seal.data(), int(provider.seal.size()), "1001", 4, 0.7f,
+                  0.7f, 40, 40, 1),
+        KWPW_OK);
+    ASSERT_EQ(ops->save_document(doc), KWPW_OK);
+    EXPECT_TRUE(spelledIn(file) == U"丙乙甲");
+    EXPECT_EQ(Signed(file).verify(provider), "0");
+    expectSameWhenReopened(file);
 }
