@@ -186,3 +186,17 @@ TEST_F(GoneLetters, AreGoneBehindAPasswordAndASeal)
     EXPECT_EQ(Signed(file).verify(provider), "0");
     expectSameWhenReopened(file);
 }
+
+// A signature holds the letters for as long as it can be good.
+TEST_F(GoneLetters, AreGoneFromASealThatIsBrokenAnyway)
+{
+    TestProvider provider;
+    Signed sealed(file);
+    ASSERT_EQ(sealed.sign(provider), KWPW_OK);
+    open(sealed.save());
+    ASSERT_EQ(ops->save_document(doc), KWPW_OK);
+    EXPECT_TRUE(spelledIn(sealed.save()) == U"龚翀甲丙乙");
+    ASSERT_EQ(ops->delete_page(doc, 1), KWPW_OK);
+    ASSERT_EQ(ops->save_document_as(doc, file.c_str()), KWPW_OK);
+    EXPECT_TRUE(spelledIn(file) == U"丙乙甲");
+}

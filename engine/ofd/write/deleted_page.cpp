@@ -351,6 +351,15 @@ bool losesWords(fz_context *ctx, ofd_document *doc, const ofd_entry &entry)
     return !std::includes(has.begin(), has.end(), had.begin(), had.end());
 }
 
+bool isHeld(fz_context *ctx, ofd_document *doc)
+{
+    std::vector<std::string> parts;
+    if (!doc->signatures.empty())
+        for (const auto &[part, role] : ofd_list_shown_parts(ctx, doc))
+            parts.push_back(part);
+    return !parts.empty() && ofd_is_held(ctx, doc, parts);
+}
+
 // Who goes on revising the text may need any of its letters again.
 bool isBeingRevised(fz_context *ctx, ofd_document *doc)
 {
@@ -453,12 +462,13 @@ bool ofd_has_lost_words(fz_context *ctx, ofd_document *doc)
 {
     if (doc->bodies.size() != 1 || !isOpen(doc) || ofd_has_other_versions(doc))
         return false;
+    bool lost = false;
     for (const ofd_entry *entry : doc->entries)
-        if (entry->state == ENTRY_DELETED && losesWords(ctx, doc, *entry))
-            return true;
+        if (entry->state == ENTRY_DELETED)
+            lost = lost || losesWords(ctx, doc, *entry);
         else if (entry->state == ENTRY_CHANGED && !doc->idle_letters)
             doc->idle_letters = losesWords(ctx, doc, *entry);
-    return doc->idle_letters && !isBeingRevised(ctx, doc);
+    return (lost || (doc->idle_letters && !isBeingRevised(ctx, doc))) && !isHeld(ctx, doc);
 }
 
 std::vector<std::string> ofd_readable_parts(fz_context *ctx, ofd_document *doc)

@@ -382,7 +382,7 @@ void dropCut(fz_context *ctx, ofd_cut *letters)
 // `steps(file, glyphs)` for each list of resources. The first that needs the glyphs notes them.
 template <class Steps> static void eachList(fz_context *ctx, ofd_document *doc, const Steps &steps)
 {
-    if (!doc->signatures.empty() || !doc->active)
+    if (!doc->active)
         return;
     kw_shown_glyphs *glyphs = new kw_shown_glyphs;
     fz_try(ctx)
@@ -402,9 +402,10 @@ template <class Steps> static void eachList(fz_context *ctx, ofd_document *doc, 
 
 void ofd_embed_fonts(fz_context *ctx, ofd_document *doc, ofd_embedded_fonts *added)
 {
-    eachList(ctx, doc, [=](const std::string &file, kw_shown_glyphs *glyphs) {
-        embedFontsOf(ctx, doc, file, glyphs, added);
-    });
+    if (doc->signatures.empty())
+        eachList(ctx, doc, [=](const std::string &file, kw_shown_glyphs *glyphs) {
+            embedFontsOf(ctx, doc, file, glyphs, added);
+        });
 }
 
 void ofd_begin_cut(fz_context *ctx, ofd_document *doc)

@@ -20,7 +20,7 @@ void ofd_remove_embedded_fonts(fz_context *ctx, ofd_document *doc, const ofd_emb
 // Where words or pages are gone, what is written from here on has fonts with the letters that are left, by
 // new numbers, and lists that name these: the old fonts tell what is gone, in the order in which it could be
 // read. The open document stays as it is, so that all can be taken back: it must not go on with what was
-// written then. A signed package is left alone.
+// written then.
 void ofd_begin_cut(fz_context *ctx, ofd_document *doc);
 void ofd_end_cut(fz_context *ctx, ofd_document *doc);
 // The same for the open document itself, before all its parts are signed.
