@@ -33,8 +33,8 @@ struct kwpw_sheets {
     bool ownsDoc;       // none: there are only pictures
     kw_pdf_sheets *sheets;
     std::string path;
-    std::set<int> printed; // pages that the file has as they are
-    bool reaches;          // some of them may draw beyond their edge
+    bool reaches; // some pages may draw beyond their edge
+    bool covers;  // some have masks
 
     std::map<int, bool> plain; // pages that were looked at
     int ahead = 1;             // how many are looked at next
@@ -149,7 +149,6 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
         || kw_pdf_fill_fields(ctx, job->page) || hasGraySeals(ctx, page)
         || kw_pdf_lacks_fonts(ctx, page->obj)) // a printer would take others
         return false;
-    sheets->printed.insert(sheets->page);
     sheets->reaches |= kw_pdf_may_reach_far(ctx, page->obj);
     if (flags & PRINT_CONTENT) {
         kw_check_printed(ctx, page);
@@ -166,10 +165,9 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
 }
 
 // What was not printed does not go along either.
-void cutLeftOut(fz_context *ctx, const kwpw_sheets *sheets)
+void cutLeftOut(fz_context *ctx, const kwpw_sheets *sheets, int printed)
 {
-    const int printed = int(sheets->printed.size());
-    const bool partial = printed && printed < fz_count_pages(ctx, sheets->doc->doc);
+    const bool partial = printed && (sheets->covers || printed < fz_count_pages(ctx, sheets->doc->doc));
     if (partial || sheets->reaches)
         kw_pdf_cut_sheets(ctx, sheets->path.c_str(), partial);
 }
@@ -195,7 +193,9 @@ bool drawPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job)
         pdf_obj *form = kw_pdf_draw_form(ctx, sheets->sheets, list, job->bounds, &toPage);
         sheets->forms.push_back({ form, toPage });
     };
-    const bool isWhole = !kw_has_masks(ctx, job->page) && kw_pdf_device_can_write(ctx, job->list);
+    const bool isCovered = kw_has_masks(ctx, job->page),
+               isWhole = !isCovered && kw_pdf_device_can_write(ctx, job->list);
+    sheets->covers = sheets->covers || isCovered;
     if (isWhole) {
         sheets->reaches = sheets->reaches || kw_draws_beyond_edge(ctx, job->page);
         add(job->list);
@@ -340,10 +340,11 @@ kwpw_result kwpw_sheets_end(kwpw_sheets *sheets, int complete)
     kwpw_result result = KWPW_OK;
     {
         kwpw_lock lock(sheets->doc);
+        const auto printed = int(std::set<int>(sheets->put.begin(), sheets->put.end()).size());
         if (complete)
             result = kwpw_guard(sheets->doc, __func__, [&](fz_context *ctx) {
                 kw_pdf_close_sheets(ctx, sheets->sheets);
-                cutLeftOut(ctx, sheets);
+                cutLeftOut(ctx, sheets, printed);
                 readBack(ctx, sheets);
             });
         if (complete && result != KWPW_OK) // nobody gets a part of it
