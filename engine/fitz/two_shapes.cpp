@@ -18,7 +18,7 @@ bool hasOther(FT_Face face, FT_ULong letter, FT_ULong code, FT_UInt known)
     for (int i = 0; i < face->num_charmaps; ++i) {
         const bool isUnicode = face->charmaps[i]->encoding == FT_ENCODING_UNICODE;
         for (const FT_ULong sought : { isUnicode || letter < ascii ? letter : 0, isUnicode ? 0 : code,
-                 code && code < byte ? 0xf000 + code : 0 }) {
+                 code && code < byte ? 0xf000 + code : 0, code && code < byte ? 0xf100 + code : 0 }) {
             const FT_UInt shape = !sought || FT_Set_Charmap(face, face->charmaps[i]) != 0
                 ? 0
                 : FT_Get_Char_Index(face, sought);
@@ -30,13 +30,14 @@ bool hasOther(FT_Face face, FT_ULong letter, FT_ULong code, FT_UInt known)
     return false;
 }
 
-// Each time that such a letter is loaded, chance goes on.
-bool changesByChance(FT_Face face)
+// Each time that such a letter is loaded chance goes on, or another copy of the font has its own.
+bool changesByChance(FT_Face first, FT_Face second)
 {
-    const int times = std::clamp(500 / std::max(int(face->num_glyphs), 1), 2, 400); // it may change rarely
+    const int times = std::clamp(500 / std::max(int(first->num_glyphs), 1), 2, 400); // it may change rarely
     std::string before;                                                             // its points
-    for (FT_UInt glyph = 0; glyph < FT_UInt(face->num_glyphs); ++glyph)
+    for (FT_UInt glyph = 0; glyph < FT_UInt(first->num_glyphs); ++glyph)
         for (int i = 0; i < times; ++i) {
+            FT_Face face = i % 2 ? second : first;
             if (FT_Load_Glyph(face, glyph, FT_LOAD_NO_SCALE) != 0)
                 continue;
             const FT_Outline &outline = face->glyph->outline;
@@ -76,7 +77,12 @@ bool kw_has_two_shapes(fz_context *ctx, fz_buffer *file)
     });
 }
 
-bool kw_changes_by_chance(fz_context *ctx, fz_buffer *file) { return lookInto(ctx, file, changesByChance); }
+bool kw_changes_by_chance(fz_context *ctx, fz_buffer *file)
+{
+    return lookInto(ctx, file, [=](FT_Face one) {
+        return lookInto(ctx, file, [=](FT_Face other) { return changesByChance(one, other); });
+    });
+}
 
 bool kw_has_one_shape(fz_context *ctx, fz_font *font, int code, const char *name, int shown)
 {

@@ -14,6 +14,7 @@
 #include "engine/pdf/plain_words.h"
 
 #include <algorithm>
+#include <bitset>
 #include <cmath>
 #include <cstring>
 #include <string_view>
@@ -60,6 +61,7 @@ struct Thing {
     kw_pdf_plainness what = IS_PLAIN;
     std::string rule = {};
     std::vector<int> users = {}; // what draws with it
+    std::bitset<256> letters = {}; // that are seen of a font
 };
 
 bool isOnPaperAlone(fz_context *ctx, pdf_obj *annot)
@@ -83,6 +85,7 @@ struct Search {
     std::vector<size_t> unusual = {}; // of these
     std::vector<kw_pdf_words> words = {};
     size_t profiles = 0;
+    static constexpr char strange[] = "字体没有说明它的字形";
 
     bool isPlainMask(pdf_obj *mask) { return pdf_is_dict(ctx, get(mask, "G/Group")); } // 11.6.5.2
 
@@ -293,7 +296,7 @@ struct Search {
         fz_buffer *const bytes = kw_with(
             ctx, stream, fz_drop_stream, [this](fz_stream *open) { return kw_read_drawing(ctx, open); });
         words[drawing] = kw_pdf_read_words(
-            { reinterpret_cast<const char *>(bytes->data), bytes->len }, thing.drawn);
+            { reinterpret_cast<const char *>(bytes->data), bytes->len }, thing.drawn, !only_doubts);
         fz_drop_buffer(ctx, bytes);
         if (kw_pdf_take_lost())
             note(drawings[drawing], IS_DRAWN, "绘图内容不完整");
@@ -312,6 +315,10 @@ struct Search {
             note(thing, IS_SEEN_OTHERWISE, things[size_t(thing)].unseen);
         for (const kw_pdf_asked &asked : said.asked)
             lookAtAsked(thing, asked, said.inks);
+        pdf_obj *const fonts = get(things[size_t(thing)].resources, "Font");
+        for (const auto &[name, letters] : said.letters)
+            if (pdf_obj *const font = pdf_dict_gets(ctx, fonts, name.c_str()); font && letters.any())
+                things[size_t(add(thing, font, "Font"))].letters |= letters;
     }
 
     void readDrawings()
@@ -322,7 +329,7 @@ struct Search {
             if (!addStored(contentOf(things[size_t(drawings[i])]), &texts[i]))
                 texts[i].clear();
         unusual = kw_pdf_find_unusual(pdf->file, texts, [this](size_t i, std::string_view text) {
-            words[i] = kw_pdf_read_words(text, things[size_t(drawings[i])].drawn);
+            words[i] = kw_pdf_read_words(text, things[size_t(drawings[i])].drawn, !only_doubts);
             return !texts[i].empty();
         });
         for (const size_t i : unusual)
@@ -533,12 +540,16 @@ struct Search {
             [=](fz_buffer *bytes) { return kw_changes_by_chance(ctx, bytes); });
     }
 
-    // 9.6.5: each code has one shape in the font file, and this window shows that.
-    bool showsItsLetters(pdf_obj *font, bool is_embedded)
+    // 9.6.5: each code that is seen has one shape in the font file, and this window shows that.
+    bool showsItsLetters(pdf_obj *font, const std::bitset<256> &letters)
     {
+        const int symbolic = 4, other = 32;
         const char *names[256] = {};
         pdf_obj *const encoding = get(font, "Encoding"), *const differences = get(encoding, "Differences"),
-                       *const base = get(encoding, "BaseEncoding"), *const widths = get(font, "Widths");
+                       *const base = get(encoding, "BaseEncoding"),
+                       *const about = get(font, "FontDescriptor");
+        if (get(font, "DescendantFonts") || get(font, "CharProcs"))
+            return true;
         pdf_load_encoding(names, pdf_to_name(ctx, base ? base : encoding));
         for (int i = 0, code = 0; i < pdf_array_len(ctx, differences); ++i) {
             pdf_obj *const one = pdf_array_get(ctx, differences, i);
@@ -548,11 +559,11 @@ struct Search {
                 code = pdf_to_int(ctx, one);
         }
         return kw_with(ctx, pdf_load_font(ctx, pdf, nullptr, font), pdf_drop_font, [&](pdf_font_desc *shown) {
-            const int first = pdf_to_int(ctx, get(font, "FirstChar")), symbolic = 4, other = 32;
             const bool byCodes = (shown->flags & (symbolic | other)) == symbolic;
-            bool fit = shown->is_embedded || !is_embedded;
-            for (int code = 33; code < 256 && fit; ++code) // honest programs list others without a width
-                fit = (widths && pdf_array_get_real(ctx, widths, code - first) == 0)
+            bool fit = shown->is_embedded
+                || !(get(about, "FontFile") || get(about, "FontFile2") || get(about, "FontFile3"));
+            for (int code = '!'; code < 256 && fit; ++code)
+                fit = !letters[size_t(code)]
                     || kw_has_one_shape(ctx, shown->font, byCodes || !names[code] ? code : 0, names[code],
                         pdf_font_cid_to_gid(ctx, shown, code));
             return fit;
@@ -567,8 +578,7 @@ struct Search {
                        *const old = get(about, "FontFile"), *const widths = get(font, "Widths");
         if (compact)
             add(current, compact, "Program");
-        const bool isSign = is(get(font, "BaseFont"), "Symbol") || is(get(font, "BaseFont"), "ZapfDingbats");
-        if (only_doubts || get(font, "CharProcs") || (isSign && !about))
+        if (only_doubts)
             return true;
         const int codes = pdf_to_int(ctx, get(font, "LastChar")) - pdf_to_int(ctx, get(font, "FirstChar")),
                   files = !!file + !!compact + !!old;
@@ -576,10 +586,9 @@ struct Search {
             || (file && !is(get(font, "Subtype"), "TrueType")
                 && !is(get(inner, "Subtype"), "CIDFontType2")) // 9.9.1
             || !isInOrder(get(inner, "W")) || get(inner, "W2")
-            || (inner ? !files
-                        && (pdf_is_stream(ctx, get(inner, "CIDToGIDMap")) || !isOfCollection(font, inner))
-                      : !showsItsLetters(font, files)))
-            note(current, IS_DRAWN, "字体没有说明它的字形");
+            || (inner && !files
+                && (pdf_is_stream(ctx, get(inner, "CIDToGIDMap")) || !isOfCollection(font, inner))))
+            note(current, IS_DRAWN, strange);
         return !old || !changesByChance(old);
     }
 
@@ -713,6 +722,9 @@ struct Search {
             }
             readDrawings();
         }
+        for (size_t i = 0; i < things.size(); ++i)
+            if (things[i].letters.any() && !showsItsLetters(things[i].object, things[i].letters))
+                note(int(i), IS_DRAWN, strange);
         spread();
         for (const Thing &thing : things)
             if (thing.what && thing.page >= 0)

@@ -128,11 +128,12 @@ struct Matrix {
 
 class Reader {
 public:
-    Reader(std::string_view words, kw_pdf_drawn drawn)
+    Reader(std::string_view words, kw_pdf_drawn drawn, bool by_the_letter)
         : drawing(words)
         , text(words, 0, words.size())
         , kind(drawn)
         , isLetter(drawn == DRAWN_LETTER)
+        , isStrict(by_the_letter)
     {
         if (kind == DRAWN_PAGE)
             now.colours[0] = now.colours[1] = "DeviceGray", now.is_light[0] = now.is_light[1] = false;
@@ -155,6 +156,7 @@ public:
                 result.lost = result.lost || (!known && !mayBe && isLetter); // there MuPDF may end
                 result.torn = result.torn || (!known && isCertain && !mayBe && hasWrongBit(word()));
                 count = 0;
+                letters.reset();
             }
         }
         note(count || in_text || clip || !pieces.empty() ? wrongPlace
@@ -173,6 +175,7 @@ private:
         Matrix matrix;
         std::string_view colours[2], font; // names; of lines, and of all else; empty: as around the drawing
         int letters = 0;                   // how they are drawn
+        std::bitset<256> *shown = nullptr; // those of the font
         bool is_round = false;             // so lines end
         double width = 1;                  // theirs, on the page
         bool is_light[2] = { true, true }; // and hide what lies below; nobody knows the colours around
@@ -187,8 +190,9 @@ private:
     kw_pdf_text text;
     kw_pdf_token token; // the latest word
     kw_pdf_drawn kind;
-    const bool isLetter;
+    const bool isLetter, isStrict;
     kw_pdf_words result;
+    std::bitset<256> letters; // of the operands
     Operand operands[most] = {};
     int count = 0, mayBe = 0;                               // `mayBe`: unknown words
     bool in_text = false, clip = false;                     // the path waits for being painted
@@ -227,6 +231,22 @@ private:
         return at < word().end();
     }
 
+    void noteLetters() // 7.3.4
+    {
+        const std::string_view all = word();
+        const int base = token.kind == KW_DIGITS ? 16 : 8;
+        for (size_t i = 1; i + 1 < all.size(); ++i) {
+            const bool isEscaped = base == 8 && all[i] == '\\';
+            i += isEscaped;
+            if (base == 16 || (isEscaped && isdigit((unsigned char)all[i]))) {
+                const std::string digits(all.substr(i, base == 16 ? 2 : 3));
+                letters.set(strtoul(digits.c_str(), nullptr, base) & 255);
+                i += digits.size() - 1;
+            } else
+                letters.set((unsigned char)all[i]);
+        }
+    }
+
     char readNumber()
     {
         const size_t longest = 40;
@@ -251,11 +271,15 @@ private:
             name = word().substr(1);
             return name.size() <= kw_pdf_longest_name ? 'N' : char(Fault);
         case KW_STRING:
+            if (isStrict)
+                noteLetters();
             return word().back() == ')' && !hasBareReturn() ? 's' : char(Fault);
         case KW_DIGITS:
-            return word().back() == '>' && std::all_of(word().begin() + 1, word().end() - 1, isDigit)
-                ? 's'
-                : char(Fault);
+            if (word().back() != '>' || !std::all_of(word().begin() + 1, word().end() - 1, isDigit))
+                return Fault;
+            if (isStrict)
+                noteLetters();
+            return 's';
         case KW_OPEN_LIST:
         case KW_OPEN_DICT:
             return readInner(token.kind == KW_OPEN_LIST ? KW_CLOSE_LIST : KW_CLOSE_DICT);
@@ -338,6 +362,8 @@ private:
     // What is drawn in one unit, in colours of its own.
     void findThinThing()
     {
+        if (!isStrict)
+            return;
         const bool isLight = std::exchange(now.is_light[0], true);
         pieces.push_back(0);
         goRound(0, 0, 1, 1);
@@ -474,13 +500,15 @@ private:
                        isDot = now.is_round && strchr("SsBb", sign) // 8.5.3.2: MuPDF leaves it out
                 && (is_dot || (isPoint() && strchr("sb", sign)));
             clip = is_dot = false;
-            if (sign != 'n')
+            if (sign != 'n' && isStrict)
                 findHair(strchr("fF", sign));
             points.clear();
             pieces.clear();
             return isClip || isDot ? wrongPlace : nullptr;
         }
         case InText:
+            if (now.shown)
+                *now.shown |= letters;
             if (count == 2 || count == 6)
                 reach(operands[count - 2].value, operands[count - 1].value);
             if (now.letters && !now.font.empty() && result.paints)
@@ -539,6 +567,7 @@ private:
             return least < 0 || largest == 0 ? wrongOperands : nullptr;
         case keyOf("Tf"):
             now.font = name;
+            now.shown = &result.letters[std::string(name)];
             break;
         case keyOf("Tr"):
             now.letters = int(by(0));
@@ -604,10 +633,10 @@ private:
 
 } // namespace
 
-kw_pdf_words kw_pdf_read_words(std::string_view drawing, kw_pdf_drawn kind)
+kw_pdf_words kw_pdf_read_words(std::string_view drawing, kw_pdf_drawn kind, bool by_the_letter)
 {
     const char chance[] = { 12, 23 }; // the operator "random"
     kw_pdf_words font;
     font.lost = kind == DRAWN_FONT && memmem(drawing.data(), drawing.size(), chance, sizeof chance);
-    return kind == DRAWN_FONT ? font : Reader(drawing, kind).read();
+    return kind == DRAWN_FONT ? font : Reader(drawing, kind, by_the_letter).read();
 }

@@ -173,7 +173,7 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
                   "<</Type/Catalog/Pages 2 0 R/Names<</EmbeddedFiles<</Names[(a)<</F(a)/EF<</F 7 0 "
                   "R>>>>]>>>>>>" },
                 { 7, pdfStream("", "a") } },
-            "0", { { 7, pdfStream("", "b") } }, "2" },
+            "0", { { 7, pdfStream("", "b") } }, "partly" },
         { "a note on the text, and one that nobody sees", { { 6, pdfStream("", black) } }, "0",
             { { 5, page("/Resources<<>>/Contents 6 0 R/Annots[90 0 R 91 0 R]") },
                 { 90, "<</Type/Annot/Subtype/Text/F 28/Rect[110 110 130 130]/Contents(a)>>" },
@@ -183,7 +183,7 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
             { { 5, page("/Resources<<>>/Contents 6 0 R/Annots[90 0 R]") },
                 { 90, "<</Type/Annot/Subtype/Text/F 4/Rect[0 0 595 842]/AP<</N 91 0 R>>>>" },
                 { 91, picture(white) } },
-            "2" },
+            "partly" },
         { "an outline that shows a layer when it is clicked", {}, "0",
             { { 1, "+/Outlines<</First 90 0 R>>" },
                 { 90, "<</Title(a)/A<</S/SetOCGState/State[/ON 6 0 R]>>>>" } },

@@ -517,7 +517,7 @@ TEST(SignAttack, APdfFormAndItsColoursStayAsTheyWereSigned)
         { "a sheet that calls itself one",
             { { 3, replaced(page, list, list + "90 0 R ") },
                 { 90, "<</Type/Annot/Subtype/Square/C[1 1 1]/IC[1 1 1]/Rect[9 9 99 140]>>" } },
-            "2" },
+            "partly" },
         { "a field",
             { { 3, replaced(page, list, list + "90 0 R ") },
                 { 90, "<</Type/Annot/Subtype/Widget/FT/Tx/T(b)/V(3)/Rect[9 99 99 140]>>" } },
