@@ -4,6 +4,7 @@
 
 #include <ft2build.h>
 #include FT_FREETYPE_H
+#include FT_PARAMETER_TAGS_H
 
 #include <algorithm>
 #include <string>
@@ -30,15 +31,17 @@ bool hasOther(FT_Face face, FT_ULong letter, FT_ULong code, FT_UInt known)
     return false;
 }
 
-// Each time that such a letter is loaded chance goes on, or another copy of the font has its own.
-bool changesByChance(FT_Face first, FT_Face second)
+// Whether letters have other points when chance begins elsewhere.
+bool changesByChance(FT_Face face)
 {
-    const int times = std::clamp(500 / std::max(int(first->num_glyphs), 1), 2, 400); // it may change rarely
-    std::string before;                                                             // its points
-    for (FT_UInt glyph = 0; glyph < FT_UInt(first->num_glyphs); ++glyph)
+    const int times = std::clamp(500 / std::max(int(face->num_glyphs), 1), 2, 400); // it may change rarely
+    for (FT_UInt glyph = 0; glyph < FT_UInt(face->num_glyphs); ++glyph) {
+        std::string before;
         for (int i = 0; i < times; ++i) {
-            FT_Face face = i % 2 ? second : first;
-            if (FT_Load_Glyph(face, glyph, FT_LOAD_NO_SCALE) != 0)
+            FT_Int32 seed = 7919 * i + 1;
+            FT_Parameter chance = { FT_PARAM_TAG_RANDOM_SEED, &seed };
+            if (FT_Face_Properties(face, 1, &chance) != 0
+                || FT_Load_Glyph(face, glyph, FT_LOAD_NO_SCALE) != 0)
                 continue;
             const FT_Outline &outline = face->glyph->outline;
             const std::string now(reinterpret_cast<const char *>(outline.points),
@@ -47,6 +50,7 @@ bool changesByChance(FT_Face first, FT_Face second)
                 return true;
             before = now;
         }
+    }
     return false;
 }
 
@@ -77,12 +81,7 @@ bool kw_has_two_shapes(fz_context *ctx, fz_buffer *file)
     });
 }
 
-bool kw_changes_by_chance(fz_context *ctx, fz_buffer *file)
-{
-    return lookInto(ctx, file, [=](FT_Face one) {
-        return lookInto(ctx, file, [=](FT_Face other) { return changesByChance(one, other); });
-    });
-}
+bool kw_changes_by_chance(fz_context *ctx, fz_buffer *file) { return lookInto(ctx, file, changesByChance); }
 
 bool kw_has_one_shape(fz_context *ctx, fz_font *font, int code, const char *name, int shown)
 {

@@ -29,7 +29,7 @@ struct Kind {
     const char *words;
     // Of a value: n number, u none below 0, h from 0 to 1, i whole, b yes or no, 1 yes, 0 no, =12@ one of
     // these
-    // (@ is 16), /A/B/ one of these names, [4n] so many, [*n] any number of them, [+n] one at least, [n,b]
+    // (@ is 16), /A/B/ one of these names, [4n] so many, [*n] any number of them, [n,b]
     // these, <Kind> such things by their names, Kind one of them, * anything, + the same, but no name that
     // leads nowhere, - nothing; & and, | or. Of an entry: ! it has to be there, ~ other values are only drawn
     // anew. So are entries that aren't named here, but for those that programs write for themselves (annex
@@ -160,11 +160,9 @@ struct Search {
                 add(current, pdf_dict_get_val(ctx, value, i), inner);
             return pdf_is_dict(ctx, value);
         case '[': {
-            const bool isCounted = inner[0] >= '0' && inner[0] <= '9',
-                       isRow = isCounted || inner[0] == '*' || inner[0] == '+';
+            const bool isRow = inner[0] == '*' || (inner[0] >= '0' && inner[0] <= '9');
             const int length = pdf_array_len(ctx, value);
-            bool fit = pdf_is_array(ctx, value)
-                && (isCounted ? length == inner[0] - '0' : inner[0] != '+' || length > 0);
+            bool fit = pdf_is_array(ctx, value) && (!isRow || inner[0] == '*' || length == inner[0] - '0');
             std::string_view left = inner;
             for (int i = 0; i < length && fit; ++i) {
                 const std::string_view one = isRow ? inner.substr(1) : left.substr(0, left.find(','));
@@ -359,6 +357,13 @@ struct Search {
 
     // ---- what no pattern says ----
 
+    bool isPlainContent(pdf_obj *content) // 7.8.2
+    {
+        if (!pdf_is_stream(ctx, content))
+            note(current, IS_DRAWN, "页面内容不是数据流");
+        return true;
+    }
+
     // 8.9.5.1
     bool isPlainPicture(pdf_obj *picture)
     {
@@ -395,7 +400,8 @@ struct Search {
             photo = kw_with(ctx, pdf_load_compressed_stream(ctx, pdf, pdf_to_num(ctx, picture), 0),
                 fz_drop_compressed_buffer,
                 [=](const fz_compressed_buffer *coded) { return kw_read_photo(ctx, coded->buffer); });
-        if (photo.guesses)
+        const int wanted = isJpeg || !colours ? photo.colours : coloursOf(colours).count;
+        if (photo.guesses || photo.colours != wanted || (!isJpeg && pdf_is_array(ctx, get(picture, "Mask"))))
             note(current, IS_DRAWN, "图片没有说明它的颜色");
         return !photo.colours
             || (photo.width == pdf_dict_get_int(ctx, picture, PDF_NAME(Width))
@@ -583,6 +589,7 @@ struct Search {
         const int codes = pdf_to_int(ctx, get(font, "LastChar")) - pdf_to_int(ctx, get(font, "FirstChar")),
                   files = !!file + !!compact + !!old;
         if ((widths && pdf_array_len(ctx, widths) <= codes) || files > 1
+            || (get(font, "CharProcs") && !get(font, "Encoding")) // 9.6.4
             || (file && !is(get(font, "Subtype"), "TrueType")
                 && !is(get(inner, "Subtype"), "CIDFontType2")) // 9.9.1
             || !isInOrder(get(inner, "W")) || get(inner, "W2")
@@ -624,7 +631,9 @@ struct Search {
         const auto isHidden = [&](const char *usage) {
             return pdf_is_ocg_hidden(ctx, pdf, nullptr, usage, layer);
         };
-        if (isHidden("View") != isHidden("")) // some readers go by the lists of layers alone
+        pdf_obj *const all = get(layer, "OCGs");
+        if (isHidden("View") != isHidden("") // some readers go by the lists of layers alone
+            || (pdf_is_array(ctx, all) && !pdf_array_len(ctx, all)))
             note(current, IS_DRAWN, "图层的状态取决于用途");
         return !get(layer, "Usage/Zoom") && !get(layer, "Usage/Language") && !get(layer, "Usage/User")
             && isHidden("View") == isHidden("Print");
@@ -755,7 +764,8 @@ const Kind kinds[] = {
         "PO:Action PC:Action PV:Action PI:Action *:*" }, // the others need a pointer
     { "Action", "自动执行的动作", "S:/GoTo/URI/Named/JavaScript/Thread/Trans/ Next:[*Action]|Action *:*" },
     { "Page", "页面", "AA:Events UserUnit:u *:*" },
-    { "Drawing", "页面", "Group:Group *:*", DRAWN_PAGE },
+    { "Drawing", "页面", "Group:Group Contents:[*Content]|Content *:*", DRAWN_PAGE },
+    { "Content", "页面内容", "*:*", -1, &Search::isPlainContent },
     // 7.8.3 and 8.6.5.6
     { "Resources", "资源", "ColorSpace:Defaults *:*" },
     { "Defaults", "默认颜色空间",
@@ -822,8 +832,7 @@ const Kind kinds[] = {
     { "Encoding", "字体编码", "Type:* BaseEncoding:* Differences:+ ~Length:-" },
     { "Program", "字体", "*:*", DRAWN_FONT },
     // 8.11
-    { "Properties", "图层", "~OCGs:[+Properties]|Properties ~VE:- ~P:/AnyOn/ *:*", -1,
-        &Search::isPlainLayer },
+    { "Properties", "图层", "OCGs:[*Properties]|Properties ~VE:- ~P:/AnyOn/ *:*", -1, &Search::isPlainLayer },
 };
 
 } // namespace
