@@ -861,26 +861,3 @@ int kw_pdf_doubt_pages(fz_context *ctx, pdf_document *pdf, bool has_signed, kw_f
         return first;
     });
 }
-
-bool kw_pdf_is_one_sided(fz_context *ctx, pdf_obj *annot)
-{
-    return isOnPaperAlone(ctx, annot) || kw_with_new<kw_pdf_part_walk>(ctx, [=](kw_pdf_part_walk *walk) {
-        walk->open = { { pdf_dict_get(ctx, annot, PDF_NAME(OC)), KIND_LAYER },
-            { pdf_dict_get(ctx, annot, PDF_NAME(AP)), KIND_LOOKS } };
-        return kw_pdf_find_part(ctx, walk, [=](const kw_pdf_part &part) {
-            return part.kind == KIND_LAYER
-                && !strncmp(pdf_dict_get_name(ctx, part.object, PDF_NAME(Type)), "OC", 2);
-        });
-    });
-}
-
-bool kw_pdf_shows_or_hides(fz_context *ctx, pdf_obj *outline)
-{
-    return kw_with_new<kw_pdf_part_walk>(ctx, [=](kw_pdf_part_walk *walk) {
-        walk->open.push_back({ outline, KIND_OUTLINE });
-        return kw_pdf_find_part(ctx, walk, [=](const kw_pdf_part &part) { // 12.6.4.11 and 12.6.4.13
-            const char *const does = pdf_dict_get_name(ctx, part.object, PDF_NAME(S));
-            return part.kind == KIND_ACTION && (!strcmp(does, "Hide") || !strcmp(does, "SetOCGState"));
-        });
-    });
-}

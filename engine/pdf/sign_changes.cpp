@@ -10,7 +10,6 @@
 #include "engine/pdf/entries.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/names_in_drawing.h"
-#include "engine/pdf/plain.h"
 #include "engine/pdf/sign_records.h"
 
 #include <algorithm>
@@ -359,8 +358,7 @@ int judgeNewAnnot(fz_context *ctx, comparison *all, pdf_obj *annot)
         if (pdf_to_num(ctx, annot) && kw_pdf_only_hides(ctx, all->now, annot))
             return PDF_MASKED;
         const char *type = pdf_dict_get_name(ctx, annot, PDF_NAME(Subtype));
-        if (!pdf_to_num(ctx, annot) || kw_pdf_entry_of(KIND_ANNOT_TYPES, type).use != USE_COMMENTS
-            || kw_pdf_is_one_sided(ctx, annot))
+        if (!pdf_to_num(ctx, annot) || kw_pdf_entry_of(KIND_ANNOT_TYPES, type).use != USE_COMMENTS)
             return PDF_PAGES_CHANGED;
         return PDF_COMMENTED;
     }
@@ -581,15 +579,6 @@ int compareFiles(fz_context *ctx, comparison *all, const char *tree)
     });
 }
 
-// Bookmarks may change, but a click on them must not bring to light what the signer has not seen.
-int compareOutlines(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
-{
-    old = pdf_dict_get(ctx, old, PDF_NAME(Outlines));
-    now = pdf_dict_get(ctx, now, PDF_NAME(Outlines));
-    return kw_pdf_shows_or_hides(ctx, now) && compare(ctx, all, old, now, KIND_DATA) ? PDF_CHANGED_OTHERWISE
-                                                                                     : 0;
-}
-
 // Else anybody could refer to what another field has signed, and paint his own picture.
 int compareSignature(fz_context *ctx, comparison *all, int id)
 {
@@ -646,7 +635,11 @@ int compareDocuments(fz_context *ctx, comparison *all, int id)
     go([&] { return compareOtherForms(ctx, all); });
     go([&] { return compareFiles(ctx, all, "EmbeddedFiles"); });
     go([&] { return compareFiles(ctx, all, "KWHiddenFiles"); });
-    go([&] { return compareOutlines(ctx, all, old, now); });
+    // A click on new bookmarks must not bring to light what the signer has not seen.
+    if (pdf_dict_get(ctx, now, PDF_NAME(OCProperties))
+        && compare(ctx, all, pdf_dict_get(ctx, old, PDF_NAME(Outlines)),
+            pdf_dict_get(ctx, now, PDF_NAME(Outlines)), KIND_DATA))
+        found |= PDF_CHANGED_OTHERWISE;
     return all->old->repair_attempted == all->now->repair_attempted ? found : found | PDF_CHANGED_OTHERWISE;
 }
 
