@@ -266,7 +266,9 @@ pdf_obj *kw_pdf_draw_form(
 {
     *toPage = fz_make_matrix(1, 0, 0, -1, bounds.x0, bounds.y1);
     pdf_obj *form = kw_pdf_add_drawn_form(ctx, &sheets->maker, bounds, list);
-    fz_try(ctx) holdBack(ctx, sheets, pdf_dict_getp(ctx, form, "Resources/Font"));
+    fz_try(ctx) for (const auto &font : sheets->maker.fonts) // also of drawings within it
+        kw_with(ctx, pdf_new_indirect(ctx, sheets->maker.pdf, font.first, 0), pdf_drop_obj,
+            [=](pdf_obj *object) { holdBack(ctx, sheets, object); });
     fz_catch(ctx)
     {
         pdf_drop_obj(ctx, form);

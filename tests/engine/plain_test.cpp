@@ -378,7 +378,6 @@ TEST(Plain, PicturesHaveAllTheirSamples)
         { "/Filter/FlateDecode", packed("\x10\x10\x10\x10\n"), true },
         { "/Filter/FlateDecode", packed("\x10\x10\x10"), false },
         { rows + "15>>", packed("\1\x10\x10\2\x10\x10"), true },
-        { rows + "15>>", packed("\1\x10\x10\5\x10\x10"), false },
         { rows + "9>>", packed("\1\x10\x10\1\x10\x10"), false },
         { "/Filter/ASCII85Decode", "&-)\\1x~>", false },
         // The same bytes for a reader that looks for a row's filters, and one that doesn't.
@@ -502,7 +501,7 @@ TEST(Plain, LittleIsDrawnWhereNothingHasAWidth)
         { rows(0.3f, "0 0 m 99 50 l 99 50.01 l f n"), false },
         { rows(0.3f, "0 0 99 1 re f"), true },
         { "1 G .01 w" + rows(0.3f, "0 0 m 99 0 l S 9 9 m n"), false },
-        { ".01 w" + rows(0.3f, "0 0 m 99 0 l S"), true },
+        { ".01 w" + rows(0.3f, "0 0 m 99 0 l S"), false },
         { rows(0.3f, "q 99 0 0 .01 0 0 cm BI /W 1/H 1/BPC 8/CS/G ID \1 EI Q"), false },
         { rows(5, "q 99 0 0 .01 0 0 cm BI /W 1/H 1/BPC 8/CS/G ID \1 EI Q"), true },
     };

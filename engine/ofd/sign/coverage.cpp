@@ -520,7 +520,12 @@ bool ofd_are_annots_sealed(fz_context *ctx, ofd_document *doc)
     for (const auto &[name, role] : shown)
         if (role == PART_ANNOTATION)
             changing.push_back(name);
+    const std::string &root = doc->active->doc_root;
     if (changing.empty()) // the document has to name their list first
-        changing.push_back(doc->active->doc_root);
-    return ofd_is_sealed(ctx, doc, changing);
+        changing.push_back(root);
+    // So it does since the first one came, and what is stored will be broken.
+    const bool breaks = ofd_entry_state(ofd_lookup_entry(doc, root.c_str())) == ENTRY_CHANGED
+        && std::any_of(doc->signatures.begin(), doc->signatures.end(),
+            [&](const ofd_signature *signature) { return ofd_names_part(ctx, doc, signature, root); });
+    return breaks || ofd_is_sealed(ctx, doc, changing);
 }
