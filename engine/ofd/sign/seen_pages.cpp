@@ -40,13 +40,20 @@ bool isCoveredByShown(fz_context *ctx, ofd_page *page)
         run(device, matrix, "View", PART_ANNOTS);
         run(device, matrix, "Print", PART_ANNOTS | PART_PRINT_MASKS);
     };
-    const fz_rect bounds = ofd_bound_page(ctx, &page->super);
-    if (kw_is_covered(ctx, bounds, below, above))
-        return true;
+    const fz_rect drawn = kw_drawn_box(ctx, ofd_bound_page(ctx, &page->super), above);
+    const auto hides = [&](bool sheets) {
+        return kw_judge_above(ctx, fz_expand_rect(drawn, 4), 3, below, above,
+            [&](const fz_pixmap *before, const fz_pixmap *after, fz_matrix matrix) {
+                return kw_with_drawn(
+                    ctx, kw_new_paper(ctx, after->w, after->h),
+                    [&](fz_device *device) { above(device, matrix); },
+                    [&](const fz_pixmap *alone) { return kw_hides_content(before, after, alone, sheets); });
+            });
+    };
+    if (fz_is_empty_rect(drawn) || hides(true))
+        return !fz_is_empty_rect(drawn);
     page->doc->run_flags |= RUN_UNBLENDED; // who asks puts the flags back
-    const fz_rect drawn = kw_drawn_box(ctx, bounds, above);
-    return !fz_is_empty_rect(drawn)
-        && kw_judge_above(ctx, fz_expand_rect(drawn, 4), 3, below, above, kw_erases_content);
+    return hides(false);                   // there marks in colour lie above the text
 }
 
 // By masks or by other annotations.
