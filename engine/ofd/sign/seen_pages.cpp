@@ -11,6 +11,7 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
+#include "engine/ofd/run/annot_run.h"
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/sign/parts.h"
 #include "engine/ofd/sign/seal_picture.h"
@@ -30,15 +31,18 @@ bool onlyHides(fz_context *ctx, ofd_annot *annot)
     });
 }
 
-bool isCoveredByShown(fz_context *ctx, ofd_page *page)
+// By masks or by other annotations, on the screen or on paper.
+bool isCovered(fz_context *ctx, ofd_page *page, int masks)
 {
-    const auto run = [&](fz_device *device, fz_matrix matrix, const char *usage, int parts) {
-        ofd_run_page(ctx, page, device, matrix, nullptr, usage, parts);
+    const auto below = [=](fz_device *device, fz_matrix matrix) {
+        ofd_run_page(ctx, page, device, matrix, nullptr, "View", content);
     };
-    const auto below = [&](fz_device *device, fz_matrix matrix) { run(device, matrix, "View", content); };
-    const auto above = [&](fz_device *device, fz_matrix matrix) {
-        run(device, matrix, "View", PART_ANNOTS);
-        run(device, matrix, "Print", PART_ANNOTS | PART_PRINT_MASKS);
+    const auto above = [=](fz_device *device, fz_matrix matrix) {
+        for (ofd_annot *annot : page->annots)
+            if ((ofd_annot_is_shown(annot, "View", PART_ANNOTS)
+                    || ofd_annot_is_shown(annot, "Print", PART_ANNOTS | PART_PRINT_MASKS))
+                && onlyHides(ctx, annot) == bool(masks))
+                ofd_run_page(ctx, page, device, matrix, nullptr, "View", 0, annot);
     };
     const fz_rect drawn = kw_drawn_box(ctx, ofd_bound_page(ctx, &page->super), above);
     const auto hides = [&](bool sheets) {
@@ -54,26 +58,6 @@ bool isCoveredByShown(fz_context *ctx, ofd_page *page)
         return !fz_is_empty_rect(drawn);
     page->doc->run_flags |= RUN_UNBLENDED; // who asks puts the flags back
     return hides(false);                   // there marks in colour lie above the text
-}
-
-// By masks or by other annotations.
-bool isCovered(fz_context *ctx, ofd_page *page, int masks)
-{
-    using Annots = std::vector<ofd_annot *>;
-    const auto show = [](fz_context *, Annots *others) {
-        for (ofd_annot *annot : *others)
-            annot->hidden = false;
-    };
-    return kw_with_new<Annots>(ctx, [=](Annots *others) {
-        return kw_with(ctx, others, show, [=](Annots *) {
-            for (ofd_annot *annot : page->annots)
-                if (!annot->hidden && onlyHides(ctx, annot) != bool(masks)) {
-                    others->push_back(annot);
-                    annot->hidden = true;
-                }
-            return others->size() < page->annots.size() && isCoveredByShown(ctx, page);
-        });
-    });
 }
 
 // Printers get finer pictures, and other annotations. Programs that know the standard alone draw the content
