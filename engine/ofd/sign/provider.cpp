@@ -229,18 +229,15 @@ trust_answer ofd_provider::ask_status(const trust_question &question, std::strin
     if (!ENTRY(OES_CheckCertStatus) || !question.certificate.size || !localtime_r(&time, &parts)
         || !strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", &parts))
         return TRUST_OPEN;
-    const std::string asked = question.certificate.text() + question.issuer.text();
     const int code = table->OES_CheckCertStatus(
-        base64_standard_encode(der_from(asked).data, asked.size()).c_str(), text);
+        base64_standard_encode(question.certificate.data, question.certificate.size).c_str(), text);
     const long status = code ? explain(code, words) : long(STATUS_GOOD);
     if (code && words->empty())
         return TRUST_OPEN;
     return status == STATUS_GOOD        ? TRUST_GOOD
         : status == STATUS_NO_AUTHORITY ? TRUST_NO_AUTHORITY
         : status == STATUS_OPEN         ? TRUST_UNSURE_REVOKED
-        // Not every provider understands the question with an issuer.
         : status == STATUS_UNKNOWN || (status < 0 && (unsigned(code) & 0x0fffffff) == untrusted)
-            || (question.issuer.size && status != STATUS_REFUSED)
         ? TRUST_OPEN
         : TRUST_REVOKED;
 }
