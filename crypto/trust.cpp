@@ -3,18 +3,12 @@
 #include "crypto/certificate_fields.h"
 
 #include <algorithm>
-#include <cstring>
 #include <ctime>
 #include <openssl/err.h>
 #include <openssl/x509v3.h>
 #include <set>
 
 // ---- revocation lists ----
-
-static bool isLess(der_bytes a, der_bytes b)
-{
-    return a.size != b.size ? a.size < b.size : memcmp(a.data, b.data, a.size) < 0;
-}
 
 static der_bytes valueOf(der_bytes extensions, const char *oid)
 {
@@ -25,11 +19,10 @@ static der_bytes valueOf(der_bytes extensions, const char *oid)
 }
 
 // Some authorities forget the zero that keeps a number positive, in the certificate or in the list.
-static der_bytes numberOf(der_bytes serial)
+static std::string_view numberOf(der_bytes serial)
 {
-    while (serial.size > 1 && *serial.data == 0)
-        serial = { serial.data + 1, serial.size - 1 };
-    return serial;
+    const std::string_view number(reinterpret_cast<const char *>(serial.data), serial.size);
+    return number.substr(std::min(number.find_first_not_of('\0'), number.size()));
 }
 
 std::shared_ptr<const revocation_list> revocation_list::read(std::string der)
@@ -53,9 +46,7 @@ std::shared_ptr<const revocation_list> revocation_list::read(std::string der)
         der_reader all(revoked.content);
         for (der_element one, serial; all.next(DER_SEQUENCE, &one);)
             if (der_reader(one.content).next(DER_INTEGER, &serial))
-                list->entries.emplace_back(numberOf(serial.content), one.content);
-        std::sort(list->entries.begin(), list->entries.end(),
-            [](const auto &a, const auto &b) { return isLess(a.first, b.first); });
+                list->entries.emplace(numberOf(serial.content), one.content);
     }
     if (parts.next(DER_CONTEXT, &part)) {
         list->is_delta = bool(valueOf(part.content, "2.5.29.27"));
@@ -70,12 +61,10 @@ std::shared_ptr<const revocation_list> revocation_list::read(std::string der)
 
 bool revocation_list::find(der_bytes serial, entry *found) const
 {
-    serial = numberOf(serial);
-    const auto place = std::lower_bound(entries.begin(), entries.end(), serial,
-        [](const auto &one, der_bytes sought) { return isLess(one.first, sought); });
+    const auto place = entries.find(numberOf(serial));
     der_element time, value;
     *found = entry();
-    if (place == entries.end() || !(place->first == serial)) {
+    if (place == entries.end()) {
         found->since = 1; // whenever it was
         return !is_whole;
     }
@@ -235,15 +224,6 @@ trust_answer trust_judge(
                                                             : answer;
 }
 
-// Those who renew their keys keep their names. The certificate says whose key it was (RFC 5280, 4.2.1.1), which
-// spares trying the others.
-static bool isNamedKey(X509 *certificate, X509 *authority)
-{
-    const ASN1_OCTET_STRING *named = X509_get0_authority_key_id(certificate),
-                            *own = X509_get0_subject_key_id(authority);
-    return named ? own && ASN1_OCTET_STRING_cmp(named, own) == 0 : X509_cmp(certificate, authority) == 0;
-}
-
 trust_store::trust_store(const std::vector<std::string> &known, revocation_lists known_lists)
     : lists(std::move(known_lists))
 {
@@ -269,13 +249,6 @@ trust_answer trust_store::judge(
 {
     const int highest = 8; // authorities may have certified each other
     const x509_ptr read = x509_read(question.certificate);
-    std::vector<der_bytes> namesakes;
-    for (const authority &one : authorities)
-        if (X509_NAME_cmp(X509_get_issuer_name(read.get()), X509_get_subject_name(one.certificate.get()))
-            == 0)
-            namesakes.insert(isNamedKey(read.get(), one.certificate.get()) ? namesakes.begin()
-                                                                           : namesakes.end(),
-                der_from(one.bytes));
     revocation found = find_revocation(question.certificate, lists, for_clock);
     // A list of tomorrow shows that the clock here is slow.
     const int64_t now = time(nullptr), hour = 3600;
@@ -287,9 +260,11 @@ trust_answer trust_store::judge(
     // Whom an authority below it names can't be seen from here.
     const bool mayNameOthers = height == 0 && (X509_get_extension_flags(read.get()) & EXFLAG_CA);
     trust_answer result = TRUST_NO_AUTHORITY;
-    for (const der_bytes &issuer : namesakes) {
-        if (!x509_is_issued_by(question.certificate, issuer)
-            || (mayNameOthers && X509_get_ext_by_NID(x509_read(issuer).get(), NID_name_constraints, -1) >= 0))
+    for (const authority &one : authorities) {
+        const der_bytes issuer = der_from(one.bytes);
+        if (X509_NAME_cmp(X509_get_issuer_name(read.get()), X509_get_subject_name(one.certificate.get()))
+            || !x509_is_issued_by(question.certificate, issuer)
+            || (mayNameOthers && X509_get_ext_by_NID(one.certificate.get(), NID_name_constraints, -1) >= 0))
             continue;
         const trust_answer above = issuer == question.certificate || height >= highest
             ? TRUST_GOOD

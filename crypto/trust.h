@@ -5,6 +5,9 @@
 
 #include "crypto/certificate.h"
 
+#include <string_view>
+#include <unordered_map>
+
 // What authorities say of the certificates that they have revoked (RFC 5280, 5). Plain C++, nothing raises.
 
 struct revocation {
@@ -37,7 +40,7 @@ public:
 
 private:
     std::string bytes;
-    std::vector<std::pair<der_bytes, der_bytes>> entries; // serial number and all, sorted
+    std::unordered_map<std::string_view, der_bytes> entries; // by serial number
 };
 using revocation_lists = std::vector<std::shared_ptr<const revocation_list>>; // the newest one first
 
