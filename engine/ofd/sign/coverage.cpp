@@ -76,8 +76,6 @@ struct Search {
         const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
         checkChoice();
         checkNames(shown);
-        for (const auto &[part, role] : shown)
-            checkLetters(part, role);
         // A template, a list of resources or annotations that cannot be read: other programs forgive more,
         // and show something of them.
         for (const std::string &path : ofd_keep_answers(ctx, doc)->shown.trees)
@@ -94,11 +92,12 @@ struct Search {
                 note("Annotations " + plainId(id), ofd_listed_page_file(ctx, doc, annotations, page),
                     annotations, &shared);
         for (const auto &[part, role] : shown) { // a page may have resources of its own, beside these
-            const std::vector<std::string> files = ofd_facts_of(ctx, doc, part).page_resources;
+            const ofd_part_facts facts = ofd_facts_of(ctx, doc, part);
             known_ids own;
-            for (const std::string &file : files)
+            for (const std::string &file : facts.page_resources)
                 checkResources(ofd_part_path(ctx, doc, ofd_path_folder(part), file.c_str()), &own);
-            checkColors(part);
+            checkLetters(part, role);
+            checkColors(part, facts);
         }
     }
 
@@ -119,10 +118,9 @@ struct Search {
     }
 
     // Some programs take as many numbers as they need, others none.
-    void checkColors(const std::string &part)
+    void checkColors(const std::string &part, const ofd_part_facts &facts)
     {
         const int usual = doc->default_colorspace;
-        const ofd_part_facts facts = ofd_facts_of(ctx, doc, part);
         for (const auto &[id, values] : facts.noted.colors) {
             const std::string space = !id.empty() ? plainId(id.c_str())
                 : usual < 0                       ? ""
@@ -218,13 +216,12 @@ const kw_findings &searchParts(fz_context *ctx, ofd_document *doc)
 {
     ofd_list_shown_parts(ctx, doc);
     auto *const list = &ofd_keep_answers(ctx, doc)->shown;
-    if (!list->searched) {
+    if (!list->readings) {
         kw_findings found;
         Search{ ctx, doc, &found }.run();
         list->readings = found;
-        list->searched = true;
     }
-    return list->readings;
+    return *list->readings;
 }
 
 } // namespace

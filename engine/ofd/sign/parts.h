@@ -9,6 +9,8 @@
 #include "engine/ofd/sign/provider.h"
 #include "engine/records/findings.h"
 
+#include <optional>
+
 // A part as saving would write it.
 struct ofd_saved_part {
     std::string changed;            // its path, unless
@@ -81,8 +83,7 @@ struct ofd_kept_answers {
         std::string root; // of the document whose parts were listed
         ofd_shown_parts parts;
         std::vector<std::string> trees; // those that have to be XML
-        bool searched = false;
-        kw_findings readings; // what others may read in them
+        std::optional<kw_findings> readings; // what others may read in them
     } shown;
     std::unordered_map<std::string, bool> pages;                // by the question and the page
     std::unordered_map<std::string, ofd_stated_digests> stated; // by the signature's path

@@ -190,21 +190,6 @@ static void judgeValue(fz_context *ctx, ofd_document *doc, ofd_provider *provide
         found->push_back({ SES_BAD_SIGNATURE });
 }
 
-static void judgeLooks(fz_context *ctx, ofd_document *doc, ofd_signature *signature)
-{
-    kw_findings *found = &signature->findings;
-    const auto judge = [found](const auto &answer, int code, const char *question) {
-        if (answer.untold)
-            found->push_back(kw_untold(answer.untold, question));
-        else if (answer.value)
-            found->push_back({ code, "", code == SEAL_UNSEEN ? "" : kw_page_place(answer.value) });
-    };
-    judge(ofd_find_covered_page(ctx, doc, signature), TEXT_COVERED, "批注是否遮盖了文档内容");
-    judge(ofd_find_covered_page(ctx, doc, signature, true), MASKED, "遮罩是否遮盖了文档内容");
-    judge(ofd_lacks_seal(ctx, doc, signature), SEAL_UNSEEN, "页面上能否看到印章");
-    judge(ofd_find_two_faced_page(ctx, doc, signature), TWO_FACED, "打印的内容与屏幕上显示的是否相同");
-}
-
 // Nothing speaks against it but what the signer's check leaves open.
 static bool isOpen(const kw_findings &found)
 {
@@ -226,7 +211,7 @@ static void verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, o
         return;
     ofd_judge_coverage(ctx, doc, covered, signature);
     if (!kw_any_wrong(*found))
-        judgeLooks(ctx, doc, signature);
+        ofd_judge_looks(ctx, doc, signature);
     kw_pdf_value_info info;
     readValue(files, "", &info);
     if (info.weak_digest || covered.begin()->second.size() < strong_digest_size)
