@@ -262,30 +262,24 @@ static bool isDigest(const std::string &digest, const char *stated)
         && der_bytes{ bytes.data(), bytes.size() } == der_from(digest);
 }
 
-struct Reference {
-    const char *file, *value; // as they are stated
-    std::string path;
-};
-
-// Answers what speaks against it; the code is 0 where nothing does.
-static kw_found checkReference(fz_context *ctx, ofd_document *doc, ofd_provider *provider,
-    const Reference &reference, const std::string &method, ofd_covered_parts *covered)
+// Answers what speaks against a reference; the code is 0 where nothing does.
+static kw_found checkReference(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const char *file,
+    const char *value, const std::string &path, const std::string &method, ofd_covered_parts *covered)
 {
     // Some programs name a part several times.
-    const auto [place, isNew] = covered->emplace(ofd_part_name(doc, reference.path), std::string());
-    const int code = isNew ? ofd_digest_part(
-                         ctx, doc, provider, method, ofd_find_saved_part(doc, reference.path), &place->second)
-                           : 0;
+    const auto [place, isNew] = covered->emplace(ofd_part_name(doc, path), std::string());
+    const int code = isNew
+        ? ofd_digest_part(ctx, doc, provider, method, ofd_find_saved_part(doc, path), &place->second)
+        : 0;
     const bool isLocked = doc->encryption_state == KWPW_PAGES_PROTECTED && !doc->encryption;
-    if (code) {
-        covered->erase(place);
-        return code == SIGN_PROVIDER_FAILED ? kw_found{ SES_UNSUPPORTED, "摘要算法未知：" + method }
-            : code == OFD_ERROR_NO_PART && isLocked ? kw_found{ PART_LOCKED, "", reference.file }
-                                                    : kw_found{ code, "文件缺失或无法读取",
-                                                  ofd_place_of_part(doc, reference.path) };
-    }
-    return { isDigest(place->second, reference.value) ? 0 : int(KWPW_PART_CHANGED), "内容与签章时不同",
-        ofd_place_of_part(doc, reference.path) };
+    if (!code)
+        return { isDigest(place->second, value) ? 0 : int(KWPW_PART_CHANGED), "内容与签章时不同",
+            ofd_place_of_part(doc, path) };
+    covered->erase(place);
+    return code == SIGN_PROVIDER_FAILED ? kw_found{ SES_UNSUPPORTED, "摘要算法未知：" + method }
+        : code == OFD_ERROR_NO_PART && isLocked
+        ? kw_found{ PART_LOCKED, "", file }
+        : kw_found{ code, "文件缺失或无法读取", ofd_place_of_part(doc, path) };
 }
 
 static ofd_xml *referencesOf(const ofd_tree &signature)
@@ -303,27 +297,16 @@ void ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *prov
         found->push_back({ OFD_ERROR_NO_ENTRY });
     if (ofd_walk_archive(ctx, doc).twins)
         found->push_back({ KWPW_PART_CHANGED, "文件中有两个同名的部分，内容不同" });
-    std::vector<Reference> stated;
-    std::vector<ofd_saved_part> parts;
+    ofd_digest_ahead(ctx, doc, method, ofd_list_parts(ctx, doc)); // nearly all are covered
+    const size_t most = 20;                                       // nobody reads more
     for (ofd_xml *node : kw_xml_children(references, "Reference")) {
-        if (kw_any_wrong(*found))
-            break;
-        Reference reference = { fz_xml_att(node, "FileRef"),
-            kw_xml_get_text(fz_xml_find_down(node, "CheckValue")), "" };
-        if (!reference.file || !reference.value)
-            found->push_back({ OFD_ERROR_NO_NODE });
-        else if (*reference.file == '/' && strstr(reference.file, "/../"))
-            found->push_back({ KWPW_PART_CHANGED, "不是文件中的部分", reference.file });
-        else {
-            reference.path = ofd_referenced_part(ctx, doc, path, reference.file);
-            parts.push_back(ofd_find_saved_part(doc, reference.path));
-            stated.push_back(std::move(reference));
-        }
-    }
-    ofd_digest_ahead(ctx, doc, method, parts);
-    const size_t most = 20; // nobody reads more
-    for (const Reference &reference : stated) {
-        kw_found one = checkReference(ctx, doc, provider, reference, method, covered);
+        const char *file = fz_xml_att(node, "FileRef"),
+                   *value = kw_xml_get_text(fz_xml_find_down(node, "CheckValue"));
+        kw_found one = !file || !value ? kw_found{ OFD_ERROR_NO_NODE }
+            : *file == '/' && strstr(file, "/../")
+            ? kw_found{ KWPW_PART_CHANGED, "不是文件中的部分", file }
+            : checkReference(
+                ctx, doc, provider, file, value, ofd_referenced_part(ctx, doc, path, file), method, covered);
         if (one.code && found->size() < most)
             found->push_back(std::move(one));
     }
@@ -435,14 +418,10 @@ int ofd_list_open_annots(fz_context *ctx, ofd_document *doc, std::vector<int> *p
 
 // ---- what must not change ----
 
-// What the signature states of the parts that it covers; of two digests for one the first counts. Where that
-// can be kept, `own` stays empty.
-static const ofd_stated_digests &statedBy(
-    fz_context *ctx, ofd_document *doc, const ofd_signature *signature, ofd_stated_digests *own)
+// What the signature states of the parts that it covers; of two digests for one the first counts.
+static const ofd_stated_digests &statedBy(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
 {
-    const bool lasts = doc->archive && doc->archive->file
-        && ofd_find_saved_part(doc, signature->path).unchanged;
-    ofd_stated_digests *const stated = lasts ? &ofd_keep_answers(ctx, doc)->stated[signature->path] : own;
+    ofd_stated_digests *const stated = &signature->stated;
     const ofd_tree tree(ctx, doc, stated->empty() ? signature->path : "");
     ofd_xml *const references = referencesOf(tree);
     for (ofd_xml *node : kw_xml_children(references, "Reference")) {
@@ -458,15 +437,13 @@ static const ofd_stated_digests &statedBy(
 bool ofd_names_part(
     fz_context *ctx, ofd_document *doc, const ofd_signature *signature, const std::string &path)
 {
-    ofd_stated_digests own;
-    return !path.empty() && statedBy(ctx, doc, signature, &own).count(ofd_part_name(doc, path));
+    return !path.empty() && statedBy(ctx, doc, signature).count(ofd_part_name(doc, path));
 }
 
 static bool coversOneOf(
     fz_context *ctx, ofd_document *doc, const ofd_signature *signature, const std::vector<std::string> &paths)
 {
-    ofd_stated_digests own;
-    const ofd_stated_digests &stated = statedBy(ctx, doc, signature, &own);
+    const ofd_stated_digests &stated = statedBy(ctx, doc, signature);
     return std::any_of(paths.begin(), paths.end(), [&](const std::string &path) {
         const auto found = stated.find(ofd_part_name(doc, path));
         if (found == stated.end())

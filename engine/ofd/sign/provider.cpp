@@ -80,18 +80,17 @@ long ofd_provider::explain(int code, std::string *words)
     return status;
 }
 
-int ofd_provider::failed(int code, long *status)
+int ofd_provider::failed(int code)
 {
     message.clear();
+    status = -1;
     if ((unsigned(code) & 0x0fffffff) == cancelledByUser)
         return SIGN_CANCELLED;
     if (code == OES_NO_ANSWER) {
         message = OES_NO_ANSWER_TEXT;
         return SIGN_NO_ANSWER;
     }
-    const long number = explain(code, &message);
-    if (status)
-        *status = number;
+    status = explain(code, &message);
     if (message.empty())
         message = "签章组件操作失败！";
     return SIGN_PROVIDER_FAILED;
@@ -100,9 +99,7 @@ int ofd_provider::failed(int code, long *status)
 // Of a check. What the provider only could not find out speaks against nobody.
 int ofd_provider::refused(int code)
 {
-    long status = -1;
-    const int result = failed(code, &status);
-    refuses_signer = status == STATUS_REFUSED;
+    const int result = failed(code);
     if ((unsigned(code) & 0x0fffffff) == unsupported) { // a kind of key or digest that it doesn't know
         message.clear();
         return SES_UNSUPPORTED;
@@ -111,6 +108,8 @@ int ofd_provider::refused(int code)
         : status == STATUS_GOOD || status == STATUS_NO_AUTHORITY ? int(SIGN_UNKNOWN_SIGNER)
                                                                  : result;
 }
+
+bool ofd_provider::refuses_signer() const { return status == STATUS_REFUSED; }
 
 int ofd_provider::missing()
 {
@@ -121,7 +120,6 @@ int ofd_provider::missing()
 // That speaks against no seal.
 int ofd_provider::cannot_verify()
 {
-    refuses_signer = false;
     missing();
     if (!table) // nobody says whom to trust
         message = unknownSigner;
@@ -206,7 +204,6 @@ int ofd_provider::verify_plain(const std::string &digest, const std::string &sig
 {
     if (!ENTRY(OESV4_Verify))
         return cannot_verify();
-    refuses_signer = false;
     const int code = call(table->OESV4_Verify, static_cast<void *>(nullptr), digest, signed_value, 0);
     return code ? refused(code) : 0;
 }

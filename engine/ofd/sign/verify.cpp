@@ -140,7 +140,7 @@ static void judgePlainValue(ofd_provider *provider, const std::string &digest, c
     kw_pdf_value_info info;
     // Other programs sign the file itself, of which the provider knows the digest alone.
     const int own = readValue(files, file, &info);
-    if (kw_is_wrong(code) && !provider->refuses_signer && (own == SES_VALID || own == SES_UNTRUSTED)) {
+    if (kw_is_wrong(code) && !provider->refuses_signer() && (own == SES_VALID || own == SES_UNTRUSTED)) {
         ofd_judge_signer(provider, info, 0, signature);
         return;
     }
