@@ -340,16 +340,12 @@ static bool isSealedElsewhere(
     });
 }
 
-static std::string openPartsText(int open)
-{
-    static const std::pair<int, const char *> names[] = { { KWPW_OPEN_ANNOTATIONS, "批注" },
-        { KWPW_OPEN_ATTACHMENTS, "附件" }, { KWPW_OPEN_TAGS, "语义标签" } };
-    std::string text;
-    for (const auto &[part, name] : names)
-        if (open & part)
-            text += (text.empty() ? "" : "、") + std::string(name);
-    return text;
-}
+static const struct {
+    ofd_part_role role;
+    int part;
+    const char *name;
+} mayComeLater[] = { { PART_ANNOTATION, KWPW_OPEN_ANNOTATIONS, "批注" },
+    { PART_ATTACHMENT, KWPW_OPEN_ATTACHMENTS, "附件" }, { PART_TAGS, KWPW_OPEN_TAGS, "语义标签" } };
 
 void ofd_judge_coverage(
     fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, ofd_signature *signature)
@@ -373,9 +369,7 @@ void ofd_judge_coverage(
         openPart[PART_CONTENT] = &named;
     signature->coverage_known = true;
     const bool coversInformation = covered.count("/OFD.xml");
-    signature->open_parts = (openPart[PART_ANNOTATION] ? KWPW_OPEN_ANNOTATIONS : 0)
-        | (openPart[PART_ATTACHMENT] ? KWPW_OPEN_ATTACHMENTS : 0) | (openPart[PART_TAGS] ? KWPW_OPEN_TAGS : 0)
-        | (coversInformation ? 0 : KWPW_OPEN_INFORMATION)
+    signature->open_parts = (coversInformation ? 0 : KWPW_OPEN_INFORMATION)
         | (coversInformation || ofd_count_custom_data(ctx, doc) < 1 ? 0 : KWPW_OPEN_DATA);
     const std::string *open = openPart[openPart[PART_PAGE] ? PART_PAGE : PART_CONTENT];
     const bool whole = !open && !ofd_archive_is_undecided(doc->archive);
@@ -389,7 +383,13 @@ void ofd_judge_coverage(
         found->push_back({ PARTLY_COVERED, open ? "不受该签章保护" : "", open ? *open : "" });
     const kw_findings readings = findOtherReadings(ctx, doc);
     found->insert(found->end(), readings.begin(), readings.end());
-    if (const std::string parts = openPartsText(signature->open_parts); !parts.empty())
+    std::string parts;
+    for (const auto &[role, part, name] : mayComeLater)
+        if (openPart[role]) {
+            signature->open_parts |= part;
+            parts += (parts.empty() ? "" : "、") + std::string(name);
+        }
+    if (!parts.empty())
         found->push_back({ PARTS_OPEN, parts + "不受该签章保护，可能是签章之后添加的" });
 }
 
@@ -397,20 +397,18 @@ int ofd_list_open_annots(fz_context *ctx, ofd_document *doc, std::vector<int> *p
 {
     // A signature that is not good protects nothing. Nor do strangers, who may have come later, where
     // somebody has signed who is known.
+    const auto isKnown = [](const ofd_signature *one) { return one->coverage_known && !one->by_stranger; };
+    const bool strangers = std::none_of(doc->signatures.begin(), doc->signatures.end(), isKnown);
     std::vector<const ofd_signature *> protecting;
-    for (const bool strangers : { false, true })
-        if (protecting.empty())
-            std::copy_if(doc->signatures.begin(), doc->signatures.end(), std::back_inserter(protecting),
-                [=](const auto *one) { return one->coverage_known && one->by_stranger == strangers; });
-    if (protecting.empty())
-        return 0;
+    for (const ofd_signature *one : doc->signatures)
+        if (one->coverage_known && one->by_stranger == strangers)
+            protecting.push_back(one);
     auto paths = ofd_list_annot_paths(ctx, doc);
     for (const fixpage *page : doc->pages) {
         const std::string &path = paths[page->id], name = path.empty() ? path : ofd_part_name(doc, path);
-        const bool isOpen = !path.empty()
-            && std::all_of(protecting.begin(), protecting.end(),
-                [&](const ofd_signature *one) { return one->open_annotations.count(name); });
-        if (isOpen && fz_xml_find_down(ofd_tree(ctx, doc, path).root, "Annot"))
+        const auto isOpen = [&](const ofd_signature *one) { return one->open_annotations.count(name) > 0; };
+        if (!protecting.empty() && std::all_of(protecting.begin(), protecting.end(), isOpen)
+            && fz_xml_find_down(ofd_tree(ctx, doc, path).root, "Annot"))
             pages->push_back(page->number);
     }
     return int(pages->size());

@@ -15,7 +15,7 @@
 // other, and take a session.
 #define ENTRY(name) (table ? table->name : nullptr)
 
-static const char unknownSigner[] = "签章有效，证书有效性未知";
+static const char unknownSigner[] = "签章有效，证书有效性未知", unsupportedText[] = "签章组件不支持该操作";
 static const int answerLimit = 256 << 20;
 static const unsigned unsupported = 0x0D003011, cancelledByUser = 0x0D003021, untrusted = 0x0D003023;
 
@@ -113,16 +113,14 @@ bool ofd_provider::refuses_signer() const { return status == STATUS_REFUSED; }
 
 int ofd_provider::missing()
 {
-    message = table ? "签章组件不支持该操作" : "没有签章组件";
+    message = table ? unsupportedText : "没有签章组件";
     return SIGN_PROVIDER_FAILED;
 }
 
 // That speaks against no seal.
 int ofd_provider::cannot_verify()
 {
-    missing();
-    if (!table) // nobody says whom to trust
-        message = unknownSigner;
+    message = table ? unsupportedText : unknownSigner; // without one nobody says whom to trust
     return table ? int(SES_UNSUPPORTED) : int(SIGN_UNKNOWN_SIGNER);
 }
 

@@ -82,14 +82,6 @@ bool isTwoFaced(fz_context *ctx, ofd_page *page, int annots)
     });
 }
 
-// What is loaded may show something else for the moment, as may a document where something is hidden.
-bool isShownAsStored(const ofd_document *doc, const fixpage *page)
-{
-    const auto isHidden = [](const ofd_template_page &one) { return one.hidden; };
-    return !page->loaded && doc->hidden_keyword.empty()
-        && std::none_of(doc->templates.begin(), doc->templates.end(), isHidden);
-}
-
 using Answer = kw_finding<bool>;
 
 // Every signature asks the same.
@@ -99,8 +91,9 @@ Answer ask(fz_context *ctx, ofd_document *doc, const fixpage *page, const Questi
 {
     const std::string key = name + std::to_string(parts) + doc->active->doc_root + '\n'
         + std::to_string(page->number);
-    auto *kept = ofd_is_as_archived(doc) && isShownAsStored(doc, page) ? &ofd_keep_answers(ctx, doc)->pages
-                                                                       : nullptr;
+    // What is loaded may show something else for the moment.
+    const bool isStored = ofd_is_as_archived(doc) && !page->loaded && doc->hidden_keyword.empty();
+    auto *kept = isStored ? &ofd_keep_answers(ctx, doc)->pages : nullptr;
     if (kept && kept->count(key))
         return { kept->at(key), nullptr };
     const int flags = doc->run_flags, resolution = doc->output_resolution;

@@ -38,13 +38,13 @@ int ofd_conclude(fz_context *ctx, ofd_signature *signature)
 
 int ofd_judge_timestamp(ofd_provider *provider, int state, const timestamp_info &stamp)
 {
-    const int authority = state == SES_VALID
-        ? provider->judge_certificate(stamp.authority, stamp.carried, signing_time(stamp.time, stamp.time))
-              .code
-        : int(SIGNER_TRUSTED);
-    if (state == SES_UNSUPPORTED || authority == SIGN_UNKNOWN_SIGNER)
-        return KWPW_TIMESTAMP_UNCONFIRMED;
-    return authority == SIGNER_TRUSTED ? state : int(SES_UNTRUSTED);
+    if (state != SES_VALID)
+        return state == SES_UNSUPPORTED ? int(KWPW_TIMESTAMP_UNCONFIRMED) : state;
+    const signing_time time(stamp.time, stamp.time);
+    const int authority = provider->judge_certificate(stamp.authority, stamp.carried, time).code;
+    return authority == SIGNER_TRUSTED     ? state
+        : authority == SIGN_UNKNOWN_SIGNER ? int(KWPW_TIMESTAMP_UNCONFIRMED)
+                                           : int(SES_UNTRUSTED);
 }
 
 void ofd_judge_signer(
@@ -404,13 +404,12 @@ int ofd_count_unlisted_signatures(fz_context *ctx, ofd_document *doc)
         for (const std::string &path : ofd_list_signatures(ctx, doc, body))
             listed.insert(folded(path.c_str()));
     int found = 0;
-    for (int i = 0; i < fz_count_archive_entries(ctx, doc->archive); ++i) {
-        const char *path = fz_list_archive_entry(ctx, doc->archive, i);
-        const std::string name = folded(path ? path : "");
-        const std::string file = name.substr(name.rfind('/') + 1);
+    for (const std::string &path : ofd_archive_parts(ctx, doc)) {
+        const std::string name = folded(path.c_str());
         ofd_signature_files files;
-        found += file.find("sign") != std::string::npos && ofd_is_xml_name(path) && !listed.count(name)
-            && !ofd_read_signature_files(ctx, doc, path, &files) && !files.signed_value.empty();
+        found += name.find("sign", name.rfind('/')) != name.npos && ofd_is_xml_name(path.c_str())
+            && !listed.count(name) && !ofd_read_signature_files(ctx, doc, path, &files)
+            && !files.signed_value.empty();
     }
     return found;
 }
