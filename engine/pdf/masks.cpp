@@ -91,24 +91,24 @@ bool kw_may_be_masked(fz_context *ctx, fz_document *doc, int number)
     return may;
 }
 
-static bool isPageMasked(fz_context *ctx, fz_document *doc, int number)
+static bool isPageMasked(fz_context *ctx, fz_document *doc, int number, bool paper)
 {
     if (!kw_may_be_masked(ctx, doc, number))
         return false;
     fz_page *page = fz_load_page(ctx, doc, number - 1);
     bool any = false;
     fz_var(any);
-    fz_try(ctx) any = kw_is_masked(ctx, page);
+    fz_try(ctx) any = paper ? kw_has_masks(ctx, page) : kw_is_masked(ctx, page);
     fz_always(ctx) fz_drop_page(ctx, page);
     fz_catch(ctx) fz_rethrow(ctx);
     return any;
 }
 
-bool kw_any_masked(fz_context *ctx, fz_document *doc)
+bool kw_any_masked(fz_context *ctx, fz_document *doc, bool paper)
 {
     const int count = fz_count_pages(ctx, doc);
     int page = 1;
-    while (page <= count && !isPageMasked(ctx, doc, page))
+    while (page <= count && !isPageMasked(ctx, doc, page, paper))
         ++page;
     return page <= count;
 }
@@ -121,6 +121,26 @@ bool kw_has_masks(fz_context *ctx, fz_page *page)
     else
         forEachMask(ctx, page, [&](pdf_annot *) { any = true; });
     return any;
+}
+
+void kw_pdf_run_printed_masks(fz_context *ctx, pdf_page *page, fz_device *device)
+{
+    forEachMask(ctx, &page->super, [&](pdf_annot *mask) {
+        const int flags = pdf_annot_flags(ctx, mask);
+        if (!(flags & PDF_ANNOT_IS_PRINT) || flags & PDF_ANNOT_IS_HIDDEN)
+            return;
+        int count = 0;
+        float color[4] = { 1 };
+        pdf_annot_interior_color(ctx, mask, &count, color);
+        fz_colorspace *const space = count == 3 ? fz_device_rgb(ctx)
+            : count == 4                        ? fz_device_cmyk(ctx)
+                                                : fz_device_gray(ctx);
+        const fz_rect place = pdf_bound_annot(ctx, mask);
+        kw_with(ctx, fz_new_path(ctx), fz_drop_path, [=](fz_path *path) {
+            fz_rectto(ctx, path, place.x0, place.y0, place.x1, place.y1);
+            fz_fill_path(ctx, device, path, 0, fz_identity, space, color, 1, fz_default_color_params);
+        });
+    });
 }
 
 bool kw_pdf_is_mask(fz_context *ctx, pdf_obj *annot)

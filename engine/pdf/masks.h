@@ -12,12 +12,16 @@
 // The caller deletes them.
 std::vector<fz_rect> *kw_new_masks(fz_context *ctx, fz_page *page, bool paper = false);
 bool kw_is_masked(fz_context *ctx, fz_page *page); // on the screen
-// Whether any page of the document is: then nothing that leaves it may say what that mask covers.
-bool kw_any_masked(fz_context *ctx, fz_document *doc);
+// Whether any page of the document is: then nothing that leaves it may say what that mask covers. `paper`:
+// also by those for paper alone.
+bool kw_any_masked(fz_context *ctx, fz_document *doc, bool paper = false);
 // Without loading it: of a package each page may be that has annotations.
 bool kw_may_be_masked(fz_context *ctx, fz_document *doc, int number);
 // Also those for paper alone.
 bool kw_has_masks(fz_context *ctx, fz_page *page);
+
+// For who prints a page without its annotations: what they cover stays covered.
+void kw_pdf_run_printed_masks(fz_context *ctx, pdf_page *page, fz_device *device);
 
 bool kw_pdf_is_mask(fz_context *ctx, pdf_obj *annot);
 bool kw_pdf_is_paper_mask(fz_context *ctx, pdf_annot *annot);

@@ -399,6 +399,11 @@ void kw_pdf_close_sheets(fz_context *ctx, kw_pdf_sheets *sheets)
     fz_close_output(ctx, out);
 }
 
+bool kw_pdf_skips_letters(fz_context *ctx, const kw_pdf_sheets *sheets)
+{
+    return kw_pdf_skips_letters(ctx, &sheets->maker);
+}
+
 void kw_pdf_drop_sheets(fz_context *ctx, kw_pdf_sheets *sheets)
 {
     if (!sheets)

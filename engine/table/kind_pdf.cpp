@@ -290,11 +290,9 @@ void printPage(fz_context *ctx, const print_job *job, fz_device *device, unsigne
     printFields(true);
     if (flags & PRINT_ANNOTS)
         kw_pdf_run_annots(ctx, page, device, fz_identity, "Print", cookie);
-    else // masks hide whatever is printed
-        for (pdf_annot *annot = pdf_first_annot(ctx, page); annot; annot = pdf_next_annot(ctx, annot))
-            if (kw_pdf_is_mask(ctx, pdf_annot_obj(ctx, annot)) && isPrinted(ctx, annot, PRINT_ANNOTS))
-                pdf_run_annot(ctx, annot, device, fz_identity, cookie);
     printFields(false);
+    if (!(flags & PRINT_ANNOTS))
+        kw_pdf_run_printed_masks(ctx, page, device);
 }
 
 // ---- fonts and actions ----

@@ -249,6 +249,29 @@ TEST_F(Masks, CoverFormFields)
     }
 }
 
+// Whoever prints a form onto paper that has its lines already chooses the fields alone.
+TEST_F(Masks, CoverWhateverIsChosenForPaper)
+{
+    std::string bytes = readFile(PdfFile({ "1 g" }, 50, 50, "/AcroForm<</Fields[31 0 R]>>").name);
+    bytes.replace(bytes.find("/Resources"), 10, "/Annots[31 0 R]/Resources");
+    bytes.insert(bytes.find("xref"),
+        "31 0 obj<</Subtype/Widget/FT/Tx/T(a)/V(secret)/F 4/Rect[9 108 130 130]>>endobj\n");
+    const std::string print = testFolder() + "/print.pdf";
+    for (const std::string &source : { plainPdf(), writeFile("form.pdf", bytes), plainPackage() })
+        for (const int kind : { KWPW_ANNOT_PAPER_MASK, KWPW_ANNOT_RECTANGLE_DS })
+            for (const unsigned chosen : { 0x1u, 0x8u, 0xfu, 0x201u }) {
+                if (source == plainPackage() && !(chosen & 0x200))
+                    continue; // there masks are a choice of their own
+                openMasked(source, kind);
+                const float page[4] = { 0, 0, 50 * px, 50 * px }, place[4] = { 0, 0, 142, 142 };
+                kwpw_sheets *sheets = ops->new_sheets(doc, print.c_str());
+                EXPECT_EQ(ops->sheets_begin(sheets, 142, 142), KWPW_OK);
+                EXPECT_EQ(ops->sheets_add_page(sheets, 1, 0, page, place, chosen, 96), KWPW_OK);
+                EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
+                EXPECT_FALSE(showsInk(print, 2, 14)) << source << kind << ' ' << chosen;
+            }
+}
+
 TEST_F(Masks, LeaveTheAnnotationsBesideThem)
 {
     const float red[] = { 1, 0, 0, 1 };
