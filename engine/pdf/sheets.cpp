@@ -226,7 +226,7 @@ void fail(fz_device *device) { *reinterpret_cast<probe_device *>(device)->fails 
 void checkFonts(fz_context *ctx, fz_device *device, const fz_text *text)
 {
     for (const fz_text_span *span = text->head; span; span = span->next) {
-        if (span->wmode || fz_font_t3_procs(ctx, span->font) || !pdf_font_writing_supported(span->font))
+        if (fz_font_t3_procs(ctx, span->font) || !pdf_font_writing_supported(span->font))
             fail(device);
     }
 }

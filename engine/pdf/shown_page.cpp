@@ -180,7 +180,7 @@ Letter judgeLetter(fz_context *ctx, Judge *judge, const fz_text_span *span, cons
     box = fz_intersect_rect(box, fz_device_current_scissor(ctx, &judge->super));
     if (item.ucs != ' ' && !showsSomething(page, box))
         return {};
-    const bool stays = !below && !drawing && !span->wmode && pdf_font_writing_supported(span->font)
+    const bool stays = !below && !drawing && pdf_font_writing_supported(span->font)
         && !isCovered(*page.masks, box);
     return { stays ? DRAWN : BELOW, item.ucs == ' ' ? fz_empty_rect : box, unseen };
 }
