@@ -138,7 +138,7 @@ template <class Look> bool reachesBeyond(fz_context *ctx, const Look &look)
 
 // ---- pictures ----
 
-void addParts(fz_context *ctx, pdf_document *pdf, pdf_obj *page, bool whole, Edges *edges)
+void addParts(fz_context *ctx, pdf_document *pdf, pdf_obj *page, Edges *edges)
 {
     edges->walk = {};
     edges->walk.open.assign(1, { page, KIND_PAGE });
@@ -151,8 +151,7 @@ void addParts(fz_context *ctx, pdf_document *pdf, pdf_obj *page, bool whole, Edg
             if (use.picture == picture)
                 edges->pictures[pdf_to_num(ctx, part.object)].push_back(use.seen);
         fz_drop_image(ctx, picture);
-        if (!whole)
-            kw_pdf_make_plain(ctx, pdf, part.object);
+        kw_pdf_make_plain(ctx, pdf, part.object);
         return false;
     });
 }
@@ -358,7 +357,7 @@ void removeAnnotsBeyond(fz_context *ctx, fz_page *loaded)
     }
 }
 
-void lookAtPage(fz_context *ctx, pdf_document *pdf, int at, bool whole, Edges *edges)
+void lookAtPage(fz_context *ctx, pdf_document *pdf, int at, Edges *edges)
 {
     edges->letters.clear();
     fz_try(ctx)
@@ -368,7 +367,7 @@ void lookAtPage(fz_context *ctx, pdf_document *pdf, int at, bool whole, Edges *e
             look(ctx, page, edges);
         });
         if (!edges->uses.empty())
-            addParts(ctx, pdf, pdf_lookup_page_obj(ctx, pdf, at), whole, edges);
+            addParts(ctx, pdf, pdf_lookup_page_obj(ctx, pdf, at), edges);
     }
     fz_always(ctx)
     {
@@ -386,7 +385,7 @@ void cutEdges(fz_context *ctx, pdf_document *pdf, int first, int count, bool who
 {
     for (int page = first; page < first + count; ++page)
         if (!whole || kw_pdf_may_reach_far(ctx, pdf_lookup_page_obj(ctx, pdf, page)))
-            lookAtPage(ctx, pdf, page, whole, edges);
+            lookAtPage(ctx, pdf, page, edges);
     cutPictures(ctx, pdf, edges);
 }
 
@@ -433,7 +432,8 @@ void kw_pdf_cut_sheets(fz_context *ctx, const char *path, bool partial)
             edges->sheets = true;
             cutEdges(ctx, pdf, 0, count, !partial, edges);
         });
-        kw_pdf_cut_fonts(ctx, pdf, 0, count);
+        if (partial || pdf_has_unsaved_changes(ctx, pdf))
+            kw_pdf_cut_fonts(ctx, pdf, 0, count);
         if (pdf_has_unsaved_changes(ctx, pdf))
             kw_pdf_write_anew(ctx, pdf, path);
     });

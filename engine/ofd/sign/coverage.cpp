@@ -27,7 +27,7 @@ namespace {
 bool isOddFont(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
     fz_buffer *bytes = ofd_read_entry_buffer(ctx, doc, path.c_str());
-    const bool odd = bytes && (kw_has_two_shapes(ctx, bytes) || kw_has_two_shapes(ctx, bytes, BY_CHANCE));
+    const bool odd = bytes && (kw_has_two_shapes(ctx, bytes) || kw_changes_by_chance(ctx, bytes));
     fz_drop_buffer(ctx, bytes);
     return odd;
 }
