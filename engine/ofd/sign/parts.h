@@ -60,7 +60,7 @@ struct ofd_part_facts {
     bool is_root = false;     // it can be opened as a document: OFD.xml alone decides which of them is shown
     bool substitutes = false; // printers or other programs may show something else of it
     bool tells_printing = false;
-    bool is_far = false; // its numbers are so long that a part of some place may be lost
+    bool is_far = false;                     // its numbers are so long that a part of some place may be lost
     int letter = 0;                          // kw_xml_letter
     std::vector<std::string> page_resources; // the files that a page or template names, as it names them
 };
@@ -87,6 +87,10 @@ struct ofd_kept_answers {
         bool searched = false;
         kw_findings readings; // what others may read in them
     } shown;
+    struct {
+        std::string root; // of the document that is not among them
+        std::unordered_set<std::string> parts;
+    } others;                                                   // version_files.h
     std::unordered_map<std::string, bool> pages;                // by the question and the page
     std::unordered_map<std::string, ofd_stated_digests> stated; // by the signature's path
 };
