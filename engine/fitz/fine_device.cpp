@@ -1,7 +1,9 @@
 #include "engine/fitz/fine_device.h"
 
 #include "engine/fitz/budget.h"
+#include "engine/fitz/coarse_picture.h"
 #include "engine/fitz/draw_transform.h"
+#include "engine/fitz/errors.h"
 #include "engine/fitz/lost_pictures.h"
 
 #include <algorithm>
@@ -15,6 +17,7 @@ namespace {
 std::atomic<decltype(fz_device::stroke_path)> strokePath;
 std::atomic<decltype(fz_device::fill_image)> fillImage;
 std::atomic<decltype(fz_device::fill_image_mask)> fillImageMask;
+std::atomic<decltype(fz_device::clip_image_mask)> clipImageMask;
 std::atomic<decltype(fz_device::fill_path)> fillPath;
 std::atomic<decltype(fz_device::fill_text)> fillText;
 std::atomic<decltype(fz_device::fill_shade)> fillShade;
@@ -93,12 +96,22 @@ float strengthOfPicture(fz_device *device, fz_matrix matrix, const Strength &str
     return std::max(across, down) < 1 ? across * down : strengthOf(std::min(across, down));
 }
 
+template <class Draw>
+void drawPicture(fz_context *ctx, fz_device *device, fz_image *image, fz_matrix matrix, const Draw &draw)
+{
+    lacksPictures |= !kw_draw_if_found(ctx, [&] {
+        kw_with(ctx, kw_new_steady_picture(ctx, image, fz_concat(matrix, kw_draw_transform(device))),
+            fz_drop_image, draw);
+    });
+}
+
 void drawImage(fz_context *ctx, fz_device *device, fz_image *image, fz_matrix matrix, float alpha,
     fz_color_params params)
 {
     const float strength = strengthOfPicture(device, matrix, [](float side) { return side; });
-    lacksPictures |= !kw_draw_if_found(
-        ctx, [&] { fillImage.load()(ctx, device, image, matrix, alpha * strength, params); });
+    drawPicture(ctx, device, image, matrix, [=](fz_image *picture) {
+        fillImage.load()(ctx, device, picture, matrix, alpha * strength, params);
+    });
 }
 
 // Typesetters draw lines so.
@@ -108,9 +121,16 @@ void drawImageMask(fz_context *ctx, fz_device *device, fz_image *image, fz_matri
     const float strength = strengthOfPicture(device, matrix, [&](float side) {
         return kw_draws_tiny_cell(device) ? side : kw_strength_of_line(ctx, side, colorspace, color);
     });
-    lacksPictures |= !kw_draw_if_found(ctx, [&] {
-        fillImageMask.load()(ctx, device, image, matrix, colorspace, color, alpha * strength, params);
+    drawPicture(ctx, device, image, matrix, [=](fz_image *picture) {
+        fillImageMask.load()(ctx, device, picture, matrix, colorspace, color, alpha * strength, params);
     });
+}
+
+void clipToPicture(fz_context *ctx, fz_device *device, fz_image *image, fz_matrix matrix, fz_rect scissor)
+{
+    kw_with(ctx, kw_new_steady_picture(ctx, image, fz_concat(matrix, kw_draw_transform(device))),
+        fz_drop_image,
+        [=](fz_image *picture) { clipImageMask.load()(ctx, device, picture, matrix, scissor); });
 }
 
 void drawShape(fz_context *ctx, fz_device *device, const fz_path *path, int even_odd, fz_matrix matrix,
@@ -386,6 +406,7 @@ fz_device *kw_new_fine_device(fz_context *ctx, fz_pixmap *pixmap)
     strokePath = device->stroke_path;
     fillImage = device->fill_image;
     fillImageMask = device->fill_image_mask;
+    clipImageMask = device->clip_image_mask;
     fillPath = device->fill_path;
     fillText = device->fill_text;
     fillShade = device->fill_shade;
@@ -395,6 +416,7 @@ fz_device *kw_new_fine_device(fz_context *ctx, fz_pixmap *pixmap)
     device->stroke_path = drawStroke;
     device->fill_image = drawImage;
     device->fill_image_mask = drawImageMask;
+    device->clip_image_mask = clipToPicture;
     device->fill_path = drawShape;
     device->fill_text = drawText;
     device->fill_shade = drawShade;
