@@ -20,6 +20,7 @@ std::atomic<decltype(fz_device::fill_image_mask)> fillImageMask;
 std::atomic<decltype(fz_device::clip_image_mask)> clipImageMask;
 std::atomic<decltype(fz_device::fill_path)> fillPath;
 std::atomic<decltype(fz_device::fill_text)> fillText;
+std::atomic<decltype(fz_device::stroke_text)> strokeText;
 std::atomic<decltype(fz_device::fill_shade)> fillShade;
 std::atomic<decltype(fz_device::begin_tile)> beginTile;
 std::atomic<decltype(fz_device::end_tile)> endTile;
@@ -141,18 +142,32 @@ void drawShape(fz_context *ctx, fz_device *device, const fz_path *path, int even
 
 // Pale letters of one text are no darker where they lie above each other (ISO 32000-2, 9.3.8). MuPDF draws
 // some sizes so, and others not.
+template <class Draw>
+void drawAsOne(fz_context *ctx, fz_device *device, const fz_text *text, const fz_stroke_state *stroke,
+    fz_matrix matrix, float alpha, const Draw &draw)
+{
+    const bool isLone = !text->head || (!text->head->next && text->head->len < 2);
+    if (alpha >= 1 || isLone)
+        return draw(alpha);
+    fz_begin_group(ctx, device, fz_bound_text(ctx, text, stroke, matrix), nullptr, 1, 0, 0, alpha);
+    fz_try(ctx) draw(1);
+    fz_always(ctx) fz_end_group(ctx, device);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 void drawText(fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix matrix,
     fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
 {
-    const bool isLone = !text->head || (!text->head->next && text->head->len < 2);
-    if (alpha >= 1 || isLone) {
-        fillText.load()(ctx, device, text, matrix, colorspace, color, alpha, params);
-        return;
-    }
-    fz_begin_group(ctx, device, fz_bound_text(ctx, text, nullptr, matrix), nullptr, 1, 0, 0, alpha);
-    fz_try(ctx) fillText.load()(ctx, device, text, matrix, colorspace, color, 1, params);
-    fz_always(ctx) fz_end_group(ctx, device);
-    fz_catch(ctx) fz_rethrow(ctx);
+    drawAsOne(ctx, device, text, nullptr, matrix, alpha,
+        [=](float own) { fillText.load()(ctx, device, text, matrix, colorspace, color, own, params); });
+}
+
+void drawOutlines(fz_context *ctx, fz_device *device, const fz_text *text, const fz_stroke_state *stroke,
+    fz_matrix matrix, fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
+{
+    drawAsOne(ctx, device, text, stroke, matrix, alpha, [=](float own) {
+        strokeText.load()(ctx, device, text, stroke, matrix, colorspace, color, own, params);
+    });
 }
 
 // MuPDF gives a shading the pixels that it covers at their lower left corners, and slides have a white edge
@@ -409,6 +424,7 @@ fz_device *kw_new_fine_device(fz_context *ctx, fz_pixmap *pixmap)
     clipImageMask = device->clip_image_mask;
     fillPath = device->fill_path;
     fillText = device->fill_text;
+    strokeText = device->stroke_text;
     fillShade = device->fill_shade;
     beginTile = device->begin_tile;
     endTile = device->end_tile;
@@ -419,6 +435,7 @@ fz_device *kw_new_fine_device(fz_context *ctx, fz_pixmap *pixmap)
     device->clip_image_mask = clipToPicture;
     device->fill_path = drawShape;
     device->fill_text = drawText;
+    device->stroke_text = drawOutlines;
     device->fill_shade = drawShade;
     device->begin_tile = drawTile;
     device->end_tile = endDrawnTile;
