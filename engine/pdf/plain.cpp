@@ -431,7 +431,11 @@ struct Search {
             expectSamples(picture, packing);
         if (pdf_to_bool(ctx, get(picture, "ImageMask")))
             return isFull;
-        if (!isFull)
+        pdf_obj *const mask = get(picture, "SMask"); // 11.6.5.2: such a one has the same size
+        if (!isFull
+            || (get(mask, "Matte")
+                && (pdf_objcmp(ctx, get(mask, "Width"), get(picture, "Width"))
+                    || pdf_objcmp(ctx, get(mask, "Height"), get(picture, "Height")))))
             note(current, IS_DRAWN, "图片的颜色范围不通用");
         const bool isJpeg = is(packing, "DCTDecode");
         if (!isJpeg && !is(packing, "JPXDecode"))
@@ -856,7 +860,7 @@ const Kind kinds[] = {
         -1, &Search::isPlainPicture },
     { "Softmask", "蒙版",
         "Type:* Subtype:/Image/ Width!:i Height!:i ~ColorSpace:/DeviceGray/ BitsPerComponent:=1248@ Intent:* "
-        "ImageMask:0 Decode:[2n] Interpolate:* ~Matte:- Name:* StructParent:* ID:* Metadata:*",
+        "ImageMask:0 Decode:[2n] Interpolate:* Matte:[*n] Name:* StructParent:* ID:* Metadata:*",
         -1, &Search::isPlainPicture },
     { "ColorSpace", "颜色空间", "*:*", -1, &Search::isPlainColour },
     { "Profile", "颜色配置文件", "~Range:[*=01] *:*" },

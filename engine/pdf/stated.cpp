@@ -121,18 +121,13 @@ void keepAllLooks(fz_context *ctx, pdf_document *shown, const Page &page, int nu
         kw_with(ctx, pdf_new_graft_map(ctx, page.pdf), pdf_drop_graft_map, [&](pdf_graft_map *map) {
             pdf_page *const pdf = pdf_page_from_fz_page(ctx, loaded);
             pdf_obj *const annots = pdf_dict_get(ctx, pdf->obj, PDF_NAME(Annots));
-            pdf_annot *field = pdf_first_widget(ctx, pdf), *other = pdf_first_annot(ctx, pdf);
-            for (int i = 0; i < pdf_array_len(ctx, annots); ++i) {
-                pdf_obj *const object = pdf_array_get(ctx, annots, i),
-                               *const own = pdf_array_get(ctx, page.annots, i);
-                pdf_annot *const annot = field && pdf_annot_obj(ctx, field) == object ? field
-                    : other && pdf_annot_obj(ctx, other) == object                    ? other
-                                                                                      : nullptr;
-                if (annot && wantsLooks(ctx, page, own))
-                    keepLooks(ctx, page, annot, own, map);
-                field = field && annot == field ? pdf_next_widget(ctx, field) : field;
-                other = other && annot == other ? pdf_next_annot(ctx, other) : other;
-            }
+            for (pdf_annot *annot : { pdf_first_annot(ctx, pdf), pdf_first_widget(ctx, pdf) })
+                for (; annot; annot = pdf_next_annot(ctx, annot)) {
+                    const int place = pdf_array_find(ctx, annots, pdf_annot_obj(ctx, annot));
+                    if (pdf_obj *const own = pdf_array_get(ctx, page.annots, place);
+                        wantsLooks(ctx, page, own))
+                        keepLooks(ctx, page, annot, own, map);
+                }
         });
     });
 }
