@@ -16,6 +16,7 @@ std::atomic<decltype(fz_device::stroke_path)> strokePath;
 std::atomic<decltype(fz_device::fill_image)> fillImage;
 std::atomic<decltype(fz_device::fill_image_mask)> fillImageMask;
 std::atomic<decltype(fz_device::fill_path)> fillPath;
+std::atomic<decltype(fz_device::fill_text)> fillText;
 std::atomic<decltype(fz_device::fill_shade)> fillShade;
 std::atomic<decltype(fz_device::begin_tile)> beginTile;
 std::atomic<decltype(fz_device::end_tile)> endTile;
@@ -116,6 +117,22 @@ void drawShape(fz_context *ctx, fz_device *device, const fz_path *path, int even
     fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
 {
     fillPath.load()(ctx, device, path, even_odd, matrix, colorspace, color, nearest(alpha), params);
+}
+
+// Pale letters of one text are no darker where they lie above each other (ISO 32000-2, 9.3.8). MuPDF draws
+// some sizes so, and others not.
+void drawText(fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix matrix,
+    fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
+{
+    const bool isLone = !text->head || (!text->head->next && text->head->len < 2);
+    if (alpha >= 1 || isLone) {
+        fillText.load()(ctx, device, text, matrix, colorspace, color, alpha, params);
+        return;
+    }
+    fz_begin_group(ctx, device, fz_bound_text(ctx, text, nullptr, matrix), nullptr, 1, 0, 0, alpha);
+    fz_try(ctx) fillText.load()(ctx, device, text, matrix, colorspace, color, 1, params);
+    fz_always(ctx) fz_end_group(ctx, device);
+    fz_catch(ctx) fz_rethrow(ctx);
 }
 
 // MuPDF gives a shading the pixels that it covers at their lower left corners, and slides have a white edge
@@ -370,6 +387,7 @@ fz_device *kw_new_fine_device(fz_context *ctx, fz_pixmap *pixmap)
     fillImage = device->fill_image;
     fillImageMask = device->fill_image_mask;
     fillPath = device->fill_path;
+    fillText = device->fill_text;
     fillShade = device->fill_shade;
     beginTile = device->begin_tile;
     endTile = device->end_tile;
@@ -378,6 +396,7 @@ fz_device *kw_new_fine_device(fz_context *ctx, fz_pixmap *pixmap)
     device->fill_image = drawImage;
     device->fill_image_mask = drawImageMask;
     device->fill_path = drawShape;
+    device->fill_text = drawText;
     device->fill_shade = drawShade;
     device->begin_tile = drawTile;
     device->end_tile = endDrawnTile;

@@ -33,8 +33,8 @@ struct kwpw_sheets {
     bool ownsDoc;       // none: there are only pictures
     kw_pdf_sheets *sheets;
     std::string path;
-    std::set<int> printed; // pages that the file has as they are
-    bool reaches;          // some of them may draw beyond their edge
+    bool reaches; // some pages may draw beyond their edge
+    bool covers;  // some have masks
 
     std::map<int, bool> plain; // pages that were looked at
     int ahead = 1;             // how many are looked at next
@@ -149,7 +149,6 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
         || kw_pdf_fill_fields(ctx, job->page) || hasGraySeals(ctx, page)
         || kw_pdf_lacks_fonts(ctx, page->obj)) // a printer would take others
         return false;
-    sheets->printed.insert(sheets->page);
     sheets->reaches |= kw_pdf_may_reach_far(ctx, page->obj);
     if (flags & PRINT_CONTENT) {
         kw_check_printed(ctx, page);
@@ -168,8 +167,10 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
 // What was not printed does not go along either.
 void cutLeftOut(fz_context *ctx, const kwpw_sheets *sheets)
 {
-    const int printed = int(sheets->printed.size());
-    const bool partial = printed && printed < fz_count_pages(ctx, sheets->doc->doc);
+    if (!sheets->doc->doc)
+        return;
+    const bool partial = sheets->covers || !kw_are_all_pages(ctx, sheets->doc->doc, sheets->put)
+        || kw_pdf_skips_letters(ctx, sheets->sheets);
     if (partial || sheets->reaches)
         kw_pdf_cut_sheets(ctx, sheets->path.c_str(), partial);
 }
@@ -195,7 +196,9 @@ bool drawPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job)
         pdf_obj *form = kw_pdf_draw_form(ctx, sheets->sheets, list, job->bounds, &toPage);
         sheets->forms.push_back({ form, toPage });
     };
-    const bool isWhole = !kw_has_masks(ctx, job->page) && kw_pdf_device_can_write(ctx, job->list);
+    const bool isCovered = kw_has_masks(ctx, job->page),
+               isWhole = !isCovered && kw_pdf_device_can_write(ctx, job->list);
+    sheets->covers = sheets->covers || isCovered;
     if (isWhole) {
         sheets->reaches = sheets->reaches || kw_draws_beyond_edge(ctx, job->page);
         add(job->list);

@@ -142,7 +142,7 @@ kwpw_result importPages(kwpw_document *doc, fz_document *source, kwpw_document_t
     };
     bool asTheyAre = type == KWPW_TYPE_OFD;
     if (asTheyAre)
-        kwpw_guard(doc, __func__, [&](fz_context *ctx) { asTheyAre = !kw_any_masked(ctx, source, pages); });
+        kwpw_guard(doc, __func__, [&](fz_context *ctx) { asTheyAre = !kw_any_masked(ctx, source); });
     if (asTheyAre && packageOf(source)->signatures.empty())
         return take(packageOf(source), pages);
     if (pages.empty())

@@ -39,7 +39,7 @@ TEST(SignAttack, PreparedDocumentsCannotChangeAfterwards)
         std::string codes, first = "0"; // afterwards, and at once
     } attacks[] = {
         { "another document root", { { "Doc_0/Old.xml", "", document } },
-            { { "OFD.xml", "Document.xml", "Old.xml" } }, "203" },
+            { { "OFD.xml", "Document.xml", "Old.xml" } }, "partly" },
         { "a missing page that is looked for in several places",
             { { "Doc_0/Document.xml", "</ofd:Pages>",
                 "<ofd:Page ID=\"900\" BaseLoc=\"More/Content.xml\"/></ofd:Pages>" } },
