@@ -9,15 +9,29 @@
 
 namespace {
 
+// Of this thread, in seconds.
+double time()
+{
+    timespec now;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
+    return double(now.tv_sec) + double(now.tv_nsec) / 1e9;
+}
+
+// Whether so much work came to its end.
+bool work(double seconds)
+{
+    const double end = time() + seconds;
+    try {
+        while (time() < end)
+            kw_spend(100);
+    } catch (const std::bad_alloc &) {
+        return false;
+    }
+    return true;
+}
+
 class Budget : public TableTest {
 protected:
-    // Of this thread, in seconds.
-    static double time()
-    {
-        timespec now;
-        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
-        return double(now.tv_sec) + double(now.tv_nsec) / 1e9;
-    }
     static int64_t mostMemory() // since it was asked last; in megabytes
     {
         std::ifstream status("/proc/self/status");
@@ -212,16 +226,6 @@ TEST_F(Budget, NoSmallFileTakesLongOrMuchMemory)
 // Many pages take as long as they take, and a large file may.
 TEST_F(Budget, GrowsWithWhatThereIs)
 {
-    const auto work = [](double seconds) { // whether it came to its end
-        const double end = time() + seconds;
-        try {
-            while (time() < end)
-                kw_spend(100);
-        } catch (const std::bad_alloc &) {
-            return false;
-        }
-        return true;
-    };
     const kw_budget before = kw_open_budget(nullptr, nullptr, 0.3);
     for (int i = 0; i < 20; ++i) {
         kw_begin_part();
@@ -231,6 +235,23 @@ TEST_F(Budget, GrowsWithWhatThereIs)
     kw_read_file_of(20 << 20);
     EXPECT_TRUE(work(0.5));
     kw_close_budget(before);
+}
+
+// A page that can be read stays so, whatever was asked before; who asks the same again hears it sooner.
+TEST_F(Budget, IsLessOnlyForWhatHasUsedItUp)
+{
+    kw_costs document = {};
+    const auto ask = [&](uint64_t question, double seconds) {
+        document.asked = question;
+        const kw_budget before = kw_open_budget(&document, nullptr, 0.3);
+        const bool done = work(seconds);
+        kw_close_budget(before);
+        return done;
+    };
+    EXPECT_FALSE(ask(1, 1));
+    EXPECT_TRUE(ask(2, 0.2));
+    EXPECT_FALSE(ask(1, 0.2));
+    EXPECT_TRUE(ask(1, 0.01));
 }
 
 // In black and white, of A0: what is written is read again as it was, or is a failure.
