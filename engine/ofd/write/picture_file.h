@@ -25,6 +25,8 @@ fz_buffer *ofd_new_stencil_file(fz_context *ctx, fz_image *stencil, const unsign
 fz_buffer *ofd_without_camera_words(fz_context *ctx, fz_buffer *file);
 // Gray, RGB or either with alpha.
 fz_buffer *ofd_new_png(fz_context *ctx, const fz_pixmap *pixels);
+// In black and white, of rows of bits; those that are set are white.
+fz_buffer *ofd_new_png_of_bits(fz_context *ctx, const unsigned char *bits, int width, int height);
 fz_buffer *ofd_new_jpeg(fz_context *ctx, const fz_pixmap *pixels); // without alpha
 
 #endif
