@@ -569,6 +569,7 @@ int ofd_sign(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const o
         provider->message = refusal;
     if (state)
         return state;
+    ofd_history_drop(ctx, doc);        // what is signed stays
     ofd_delete_unused_parts(ctx, doc); // saving would change what is signed
     ofd_cut_for_good(ctx, doc);
     ofd_part_versions(ctx, doc);
