@@ -324,34 +324,43 @@ void checkFile(fz_context *ctx, fz_stream *file, Search *search)
 // A single word that a mask covers as a whole is looked for in what people read.
 bool isWord(const std::u32string &run) { return run.size() >= 5; }
 
+// Unless it says nothing, or a page shows it all the same: it may stand once more beside a mask.
+void addSecret(fz_context *ctx, const kw_covered_text &covered, const std::u32string &run, bool isWhole,
+    kw_secrets *secrets)
+{
+    if (run.size() < leastOf(run) && !(isWhole && isWord(run)))
+        return;
+    kw_with_new<std::string>(ctx, [&](std::string *text) {
+        *text = utf8(run);
+        const auto isHidden = [&](kw_text_pages where) {
+            return kw_tells_covered(ctx, covered, where, text->c_str());
+        };
+        if (isHidden(kw_for_programs)
+            && std::all_of(covered.masked.begin(), covered.masked.end(), [&](int page) {
+                   return isHidden({ page, page });
+               }))
+            secrets->insert(run);
+    });
+}
+
 } // namespace
 
 void kw_add_secrets(
     fz_context *ctx, fz_document *source, const std::vector<int> &pages, kw_secrets *secrets, bool paper)
 {
     const size_t longest = 16;
-    if (!paper && !kw_any_masked(ctx, source, pages))
+    if (!paper && !kw_any_masked(ctx, source))
         return;
     kw_with_new<kw_covered_text>(ctx, [&](kw_covered_text *covered) {
         kw_find_covered_text(ctx, source, pages, covered, paper);
-        kw_with_new<std::pair<std::u32string, std::string>>(ctx, [&](auto *piece) {
-            std::u32string &run = piece->first;
-            std::string &text = piece->second;
+        for (const std::u32string &word : covered->words)
+            addSecret(ctx, *covered, word, true, secrets);
+        kw_with_new<std::u32string>(ctx, [&](std::u32string *run) {
             for (size_t at = 0, end; at < covered->letters.size(); at = end + 1) {
                 end = std::min(covered->letters.find(U'\n', at), covered->letters.size());
                 for (size_t from = at; from < end; from += longest) {
-                    run = covered->letters.substr(from, std::min(longest, end - from));
-                    text = utf8(run);
-                    const auto isHidden = [&](kw_text_pages where) {
-                        return kw_tells_covered(ctx, *covered, where, text.c_str());
-                    };
-                    const bool isWhole = from == at && from + run.size() == end;
-                    // It may stand once more beside a mask.
-                    if ((run.size() >= leastOf(run) || (isWhole && isWord(run))) && isHidden(kw_for_programs)
-                        && std::all_of(covered->masked.begin(), covered->masked.end(), [&](int page) {
-                               return isHidden({ page, page });
-                           }))
-                        secrets->insert(run);
+                    *run = covered->letters.substr(from, std::min(longest, end - from));
+                    addSecret(ctx, *covered, *run, from == at && from + run->size() == end, secrets);
                 }
             }
         });

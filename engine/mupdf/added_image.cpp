@@ -348,16 +348,34 @@ pdf_obj *addPacked(fz_context *ctx, pdf_document *pdf, fz_image *image)
 
 } // namespace
 
-pdf_obj *kw_pdf_filter_of(fz_context *ctx, pdf_obj *picture)
+static bool isPhoto(fz_context *ctx, pdf_obj *filter)
+{
+    return pdf_name_eq(ctx, filter, PDF_NAME(DCTDecode)) || pdf_name_eq(ctx, filter, PDF_NAME(JPXDecode));
+}
+
+pdf_obj *kw_pdf_filter_of(fz_context *ctx, pdf_document *pdf, pdf_obj *picture)
 {
     pdf_obj *const filter = pdf_dict_get(ctx, picture, PDF_NAME(Filter));
-    return pdf_array_len(ctx, filter) == 1 ? pdf_array_get(ctx, filter, 0) : filter;
+    const int last = pdf_array_len(ctx, filter) - 1;
+    pdf_obj *const own = pdf_array_get(ctx, filter, last);
+    if (last > 0 && isPhoto(ctx, own)) {
+        kw_with(ctx, pdf_load_compressed_stream(ctx, pdf, pdf_to_num(ctx, picture), 0),
+            fz_drop_compressed_buffer,
+            [=](fz_compressed_buffer *file) { pdf_update_stream(ctx, pdf, picture, file->buffer, 1); });
+        pdf_obj *const how = pdf_array_get(ctx, pdf_dict_get(ctx, picture, PDF_NAME(DecodeParms)), last);
+        if (pdf_is_dict(ctx, how))
+            pdf_dict_put(ctx, picture, PDF_NAME(DecodeParms), how);
+        else
+            pdf_dict_del(ctx, picture, PDF_NAME(DecodeParms));
+        pdf_dict_put(ctx, picture, PDF_NAME(Filter), own);
+        return pdf_dict_get(ctx, picture, PDF_NAME(Filter));
+    }
+    return last == 0 ? own : filter;
 }
 
 void kw_pdf_make_plain(fz_context *ctx, pdf_document *pdf, pdf_obj *picture)
 {
-    pdf_obj *const filter = kw_pdf_filter_of(ctx, picture);
-    if (!pdf_name_eq(ctx, filter, PDF_NAME(DCTDecode)) && !pdf_name_eq(ctx, filter, PDF_NAME(JPXDecode)))
+    if (!isPhoto(ctx, kw_pdf_filter_of(ctx, pdf, picture)))
         return;
     kw_with(ctx, pdf_load_raw_stream(ctx, picture), fz_drop_buffer, [=](fz_buffer *file) {
         kw_with(ctx, kw_new_plain_photo(ctx, file), fz_drop_buffer, [=](fz_buffer *plain) {

@@ -13,11 +13,9 @@
 #include "engine/table/kind.h"
 #include "engine/table/page_list.h"
 
-#include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <ctime>
-#include <numeric>
 
 kwpw_document *kwpw_owner(kwpw_annot *annot)
 {
@@ -125,11 +123,9 @@ int kwpw_document_has_screen_masks(kwpw_document *doc)
 
 int kwpw_document_has_masks(kwpw_document *doc)
 {
-    std::vector<int> pages(size_t(std::max(0, kwpw_count_pages(doc))));
-    std::iota(pages.begin(), pages.end(), 1);
     bool any = false;
-    if (!pages.empty())
-        kwpw_guard(doc, __func__, [&](fz_context *ctx) { any = kw_any_masked(ctx, doc->doc, pages, true); });
+    if (kwpw_count_pages(doc) > 0)
+        kwpw_guard(doc, __func__, [&](fz_context *ctx) { any = kw_any_masked(ctx, doc->doc, true); });
     return any;
 }
 

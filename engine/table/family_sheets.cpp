@@ -165,9 +165,12 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
 }
 
 // What was not printed does not go along either.
-void cutLeftOut(fz_context *ctx, const kwpw_sheets *sheets, int printed)
+void cutLeftOut(fz_context *ctx, const kwpw_sheets *sheets)
 {
-    const bool partial = printed && (sheets->covers || printed < fz_count_pages(ctx, sheets->doc->doc));
+    if (!sheets->doc->doc)
+        return;
+    const bool partial = sheets->covers || !kw_are_all_pages(ctx, sheets->doc->doc, sheets->put)
+        || kw_pdf_skips_letters(ctx, sheets->sheets);
     if (partial || sheets->reaches)
         kw_pdf_cut_sheets(ctx, sheets->path.c_str(), partial);
 }
@@ -340,11 +343,10 @@ kwpw_result kwpw_sheets_end(kwpw_sheets *sheets, int complete)
     kwpw_result result = KWPW_OK;
     {
         kwpw_lock lock(sheets->doc);
-        const auto printed = int(std::set<int>(sheets->put.begin(), sheets->put.end()).size());
         if (complete)
             result = kwpw_guard(sheets->doc, __func__, [&](fz_context *ctx) {
                 kw_pdf_close_sheets(ctx, sheets->sheets);
-                cutLeftOut(ctx, sheets, printed);
+                cutLeftOut(ctx, sheets);
                 readBack(ctx, sheets);
             });
         if (complete && result != KWPW_OK) // nobody gets a part of it
