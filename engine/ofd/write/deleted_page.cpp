@@ -53,12 +53,32 @@ void addFilesOfResources(fz_context *ctx, ofd_document *doc, const std::string &
     ofd_drop_entry(ctx, entry);
 }
 
+// Where a page may get back what it has lost, that needs the part as it was. `state` is from before; the
+// tree, too.
+void leaveOut(ofd_document *doc, ofd_entry *entry, int state, ofd_xml *xml)
+{
+    doc->left_out.push_back({ ofd_keep_entry(entry), xml, state });
+}
+
+void deletePart(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    ofd_entry *entry = ofd_lookup_entry(doc, path.c_str());
+    const int state = ofd_entry_state(entry);
+    ofd_drop_entry(ctx, entry);
+    ofd_delete_entry(ctx, doc, path.c_str());
+    entry = ofd_lookup_entry(doc, path.c_str());
+    if (entry && ofd_may_come_back(doc))
+        leaveOut(doc, entry, state, nullptr);
+    ofd_drop_entry(ctx, entry);
+}
+
 // Removes the resources of a file that nobody names any more.
 void removeResources(
     fz_context *ctx, ofd_document *doc, const std::string &path, const Names &unused, Names *files)
 {
     ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, ofd_find_part(ctx, doc, path).c_str());
     ofd_xml *root = entry ? entry->xml : nullptr;
+    bool changed = false;
     for (ofd_xml *list = fz_xml_down(root), *following; list; list = following) {
         following = fz_xml_next(list);
         for (ofd_xml *element = fz_xml_down(list), *next; element; element = next) {
@@ -67,6 +87,9 @@ void removeResources(
             if (!id || !unused.count(id))
                 continue;
             addFiles(ctx, doc, ofd_resource_base(path, root), element, files);
+            if (!changed && ofd_may_come_back(doc))
+                leaveOut(doc, entry, entry->state, kw_xml_copy(ctx, nullptr, root));
+            changed = true;
             ofd_remove_entry(ctx, element);
             ofd_set_entry_state(entry, ENTRY_CHANGED);
         }
@@ -321,8 +344,10 @@ void deleteUnused(fz_context *ctx, ofd_document *doc)
         const ofd_shown_parts shown = ofd_list_shown_parts(ctx, doc);
         for (const std::string &path : files)
             if (!shown.count(ofd_part_name(doc, path)) && !ofd_shown_by_others(ctx, doc).count(path))
-                ofd_delete_entry(ctx, doc, path.c_str());
+                deletePart(ctx, doc, path);
     }
+    if (!doc->left_out.empty())
+        return; // they go anew each time
     doc->deleted_uses.clear();
     doc->deleted_resources.clear();
 }
@@ -447,6 +472,22 @@ void ofd_delete_unused_parts(fz_context *ctx, ofd_document *doc)
 {
     if (!doc->deleted_uses.empty() || !doc->deleted_resources.empty())
         deleteUnused(ctx, doc);
+}
+
+void ofd_put_back_left_out(fz_context *ctx, ofd_document *doc)
+{
+    for (; !doc->left_out.empty(); doc->left_out.pop_back()) {
+        const auto [entry, xml, state] = doc->left_out.back();
+        if (xml) {
+            kw_drop_xml_tree(ctx, entry->xml);
+            entry->xml = xml;
+        }
+        entry->state = state;
+        entry->resources.clear();
+        if (state < 0)
+            ofd_forget_entry(ctx, doc, entry);
+        ofd_drop_entry(ctx, entry);
+    }
 }
 
 bool ofd_has_lost_words(fz_context *ctx, ofd_document *doc)

@@ -503,7 +503,6 @@ void ofd_cut_for_good(fz_context *ctx, ofd_document *doc)
         ofd_drop_entry(ctx, ofd_put_entry(ctx, doc, nullptr, part.c_str(), fz_keep_buffer(ctx, bytes)));
     dropCut(ctx, letters);
     ofd_drop_resources(ctx, doc); // fonts are loaded anew
-    ofd_history_drop(ctx, doc);   // it would put the old numbers back
 }
 
 void ofd_remove_embedded_fonts(fz_context *ctx, ofd_document *doc, const ofd_embedded_fonts &added)
