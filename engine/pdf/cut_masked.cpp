@@ -168,7 +168,7 @@ bool forgetIn(fz_context *ctx, const kw_covered_text &covered, int page, pdf_obj
                 any |= forgetIn(ctx, covered, page, value, {}, depth + 1);
             continue;
         }
-        const bool toPeople = isOneOf(name, { "Contents", "RC", "T", "Subj" });
+        const bool toPeople = isOneOf(name, { "Contents", "RC", "T", "Subj", "Name" });
         const kw_text_pages pages = toPeople ? kw_text_pages{ page, page } : kw_for_programs;
         any |= kw_with(ctx, fz_strdup(ctx, pdf_to_text_string(ctx, value)), fz_free, [&](char *text) {
             if (!kw_hide_covered(ctx, covered, pages, text))

@@ -759,7 +759,8 @@ void ofd_copy_information(fz_context *ctx, ofd_package_writer *writer, fz_docume
             ofd_set_custom_data(ctx, ofd_written_document(writer), name, value);
     };
     kw_each_custom_info(ctx, source, addCustom, writer);
-    if (fz_lookup_metadata(ctx, source, FZ_META_INFO_CREATIONDATE, value, sizeof value) < 2)
+    if (fz_lookup_metadata(ctx, source, FZ_META_INFO_CREATIONDATE, value, sizeof value) < 2
+        || !ofd_covered_text(writer).masked.empty()) // what is covered may be that day
         return;
     const int64_t date = *value == 'D' ? pdf_parse_date(ctx, value) : ofd_parse_time(value);
     if (date > 0)

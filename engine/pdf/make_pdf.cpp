@@ -720,10 +720,28 @@ void kw_pdf_subset_fonts(fz_context *ctx, kw_pdf_maker *maker)
     pdf_empty_store(ctx, maker->pdf); // who has read the pages already knows the fonts as they were
 }
 
+// Few texts need all that a keyboard has.
+static bool isWholeFont(fz_context *ctx, fz_font *font)
+{
+    int sign = '!';
+    while (sign <= '~' && fz_encode_character(ctx, font, sign) > 0)
+        ++sign;
+    return sign > '~';
+}
+
+bool kw_pdf_skips_letters(fz_context *ctx, const kw_pdf_maker *maker)
+{
+    return std::any_of(maker->fonts.begin(), maker->fonts.end(), [=](const auto &font) {
+        const kw_glyph_map &glyphs = font.second.glyphs;
+        return !glyphs.empty() && size_t(glyphs.rbegin()->first) > glyphs.size()
+            && !isWholeFont(ctx, font.second.font);
+    });
+}
+
 void kw_pdf_finish(fz_context *ctx, kw_pdf_maker *maker)
 {
     kw_pdf_subset_fonts(ctx, maker);
-    if (maker->partial)
+    if (maker->partial || kw_pdf_skips_letters(ctx, maker))
         kw_pdf_cut_fonts(ctx, maker->pdf, 0, pdf_count_pages(ctx, maker->pdf));
 }
 

@@ -12,7 +12,8 @@
 // The caller deletes them.
 std::vector<fz_rect> *kw_new_masks(fz_context *ctx, fz_page *page, bool paper = false);
 bool kw_is_masked(fz_context *ctx, fz_page *page); // on the screen
-// Whether any page of the document is, with `paper` also for paper alone: then nothing that leaves it may say what that mask covers.
+// Whether any page of the document is: then nothing that leaves it may say what that mask covers. `paper`:
+// also by those for paper alone.
 bool kw_any_masked(fz_context *ctx, fz_document *doc, bool paper = false);
 // Without loading it: of a package each page may be that has annotations.
 bool kw_may_be_masked(fz_context *ctx, fz_document *doc, int number);

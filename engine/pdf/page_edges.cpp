@@ -5,12 +5,14 @@
 #include "engine/fitz/seen_picture.h"
 #include "engine/fitz/take_text.h"
 #include "engine/mupdf/added_image.h"
+#include "engine/ofd/read/page.h"
 #include "engine/ofd/write/picture_file.h"
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/asked_resources.h"
 #include "engine/pdf/cut_fonts.h"
 #include "engine/pdf/cut_masked.h"
 #include "engine/pdf/entries.h"
+#include "engine/pdf/masks.h"
 #include "engine/pdf/save.h"
 
 #include <algorithm>
@@ -138,7 +140,7 @@ template <class Look> bool reachesBeyond(fz_context *ctx, const Look &look)
 
 // ---- pictures ----
 
-void addParts(fz_context *ctx, pdf_document *pdf, pdf_obj *page, bool whole, Edges *edges)
+void addParts(fz_context *ctx, pdf_document *pdf, pdf_obj *page, Edges *edges)
 {
     edges->walk = {};
     edges->walk.open.assign(1, { page, KIND_PAGE });
@@ -151,8 +153,7 @@ void addParts(fz_context *ctx, pdf_document *pdf, pdf_obj *page, bool whole, Edg
             if (use.picture == picture)
                 edges->pictures[pdf_to_num(ctx, part.object)].push_back(use.seen);
         fz_drop_image(ctx, picture);
-        if (!whole)
-            kw_pdf_make_plain(ctx, pdf, part.object);
+        kw_pdf_make_plain(ctx, pdf, part.object);
         return false;
     });
 }
@@ -358,7 +359,7 @@ void removeAnnotsBeyond(fz_context *ctx, fz_page *loaded)
     }
 }
 
-void lookAtPage(fz_context *ctx, pdf_document *pdf, int at, bool whole, Edges *edges)
+void lookAtPage(fz_context *ctx, pdf_document *pdf, int at, Edges *edges)
 {
     edges->letters.clear();
     fz_try(ctx)
@@ -368,7 +369,7 @@ void lookAtPage(fz_context *ctx, pdf_document *pdf, int at, bool whole, Edges *e
             look(ctx, page, edges);
         });
         if (!edges->uses.empty())
-            addParts(ctx, pdf, pdf_lookup_page_obj(ctx, pdf, at), whole, edges);
+            addParts(ctx, pdf, pdf_lookup_page_obj(ctx, pdf, at), edges);
     }
     fz_always(ctx)
     {
@@ -386,7 +387,7 @@ void cutEdges(fz_context *ctx, pdf_document *pdf, int first, int count, bool who
 {
     for (int page = first; page < first + count; ++page)
         if (!whole || kw_pdf_may_reach_far(ctx, pdf_lookup_page_obj(ctx, pdf, page)))
-            lookAtPage(ctx, pdf, page, whole, edges);
+            lookAtPage(ctx, pdf, page, edges);
     cutPictures(ctx, pdf, edges);
 }
 
@@ -433,8 +434,18 @@ void kw_pdf_cut_sheets(fz_context *ctx, const char *path, bool partial)
             edges->sheets = true;
             cutEdges(ctx, pdf, 0, count, !partial, edges);
         });
-        kw_pdf_cut_fonts(ctx, pdf, 0, count);
+        if (partial || pdf_has_unsaved_changes(ctx, pdf))
+            kw_pdf_cut_fonts(ctx, pdf, 0, count);
         if (pdf_has_unsaved_changes(ctx, pdf))
             kw_pdf_write_anew(ctx, pdf, path);
     });
+}
+
+bool kw_hides_something(fz_context *ctx, ofd_document *doc, const std::vector<int> &pages)
+{
+    bool hides = kw_any_masked(ctx, &doc->super);
+    for (size_t i = 0; i < pages.size() && !hides; ++i)
+        hides = kw_with(ctx, reinterpret_cast<fz_page *>(ofd_load_page(ctx, doc, pages[i] - 1)), fz_drop_page,
+            [=](fz_page *page) { return page && kw_draws_beyond_edge(ctx, page); });
+    return hides;
 }

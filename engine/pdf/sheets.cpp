@@ -226,7 +226,7 @@ void fail(fz_device *device) { *reinterpret_cast<probe_device *>(device)->fails 
 void checkFonts(fz_context *ctx, fz_device *device, const fz_text *text)
 {
     for (const fz_text_span *span = text->head; span; span = span->next) {
-        if (span->wmode || fz_font_t3_procs(ctx, span->font) || !pdf_font_writing_supported(span->font))
+        if (fz_font_t3_procs(ctx, span->font) || !pdf_font_writing_supported(span->font))
             fail(device);
     }
 }
@@ -397,6 +397,11 @@ void kw_pdf_close_sheets(fz_context *ctx, kw_pdf_sheets *sheets)
     fz_write_printf(ctx, out, "trailer\n<</Size %d/Root %d 0 R/Info %d 0 R>>\nstartxref\n%ld\n%%%%EOF\n",
         int(sheets->offsets.size()), root, info, xref);
     fz_close_output(ctx, out);
+}
+
+bool kw_pdf_skips_letters(fz_context *ctx, const kw_pdf_sheets *sheets)
+{
+    return kw_pdf_skips_letters(ctx, &sheets->maker);
 }
 
 void kw_pdf_drop_sheets(fz_context *ctx, kw_pdf_sheets *sheets)

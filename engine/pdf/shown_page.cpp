@@ -21,6 +21,7 @@ enum Way : char { GONE, BELOW, DRAWN };
 struct Letter {
     Way way;
     fz_rect area; // where it shows, if it does
+    bool unseen;  // by itself: a program has read it from a scan
 };
 
 // A picture hides the texts that were drawn before it.
@@ -38,6 +39,8 @@ struct Page {
     int visible; // how much lighter or darker than the paper a letter is
     std::vector<Picture> pictures;
     std::vector<Letter> letters; // in the order in which they are drawn
+    std::vector<fz_rect> read;   // where unseen ones should lie over those of the scan
+    int upright;                 // more of these stand one below the other than side by side
 };
 
 // Runs `use(pixels, matrix)` with what the list shows in that box.
@@ -149,13 +152,18 @@ bool isHidden(const Judge *judge, fz_point at)
 Letter judgeLetter(fz_context *ctx, Judge *judge, const fz_text_span *span, const fz_text_item &item,
     fz_matrix letter, bool unseen)
 {
-    const Page &page = *judge->page;
+    Page &page = *judge->page;
     const fz_point at = { letter.e, letter.f };
     const fz_rect around = { -1, -0.2f, 1.5f, 1 };
     const bool drawing = fz_font_t3_procs(ctx, span->font),
                below = unseen || !page.draws || isHidden(judge, at);
     fz_rect box;
     if (unseen || isHidden(judge, at)) {
+        unseen = true;
+        if (item.ucs != ' ') {
+            page.read.push_back(fz_transform_rect({ 0, 0, 0.5f, 0.7f }, letter));
+            page.upright += (std::fabs(letter.a) < std::fabs(letter.b)) != bool(span->wmode) ? 1 : -1;
+        }
         if (isInCoveredLine(*page.masks, letter, span->wmode))
             return {};
         box = fz_transform_rect(around, letter);
@@ -172,9 +180,9 @@ Letter judgeLetter(fz_context *ctx, Judge *judge, const fz_text_span *span, cons
     box = fz_intersect_rect(box, fz_device_current_scissor(ctx, &judge->super));
     if (item.ucs != ' ' && !showsSomething(page, box))
         return {};
-    const bool stays = !below && !drawing && !span->wmode && pdf_font_writing_supported(span->font)
+    const bool stays = !below && !drawing && pdf_font_writing_supported(span->font)
         && !isCovered(*page.masks, box);
-    return { stays ? DRAWN : BELOW, item.ucs == ' ' ? fz_empty_rect : box };
+    return { stays ? DRAWN : BELOW, item.ucs == ' ' ? fz_empty_rect : box, unseen };
 }
 
 void judgeText(fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix ctm, bool unseen)
@@ -222,6 +230,58 @@ void judgeLetters(fz_context *ctx, Page *page)
             fz_run_display_list(ctx, page->list, device, fz_identity, fz_infinite_rect, nullptr);
         });
     }
+}
+
+// Whether the letters that were read from a scan lie over its ink, not a line beside it: then a mask would
+// leave the name below it, and take another one.
+bool isReadInPlace(const Page &page)
+{
+    const size_t least = 24;                   // letters that prove something
+    const int parts = 4, farthest = 3 * parts; // of the size of a letter
+    const fz_pixmap *const pixels = page.pixels;
+    float size = 0;
+    for (const fz_rect &letter : page.read)
+        size += std::max(letter.x1 - letter.x0, letter.y1 - letter.y0) / 0.7f / float(page.read.size());
+    const int cell = std::max(1, int(size * fz_matrix_expansion(page.toPixels) / float(parts))),
+              width = pixels->w / cell, height = pixels->h / cell;
+    if (page.read.size() < least || width < 1 || height < 1)
+        return true;
+    enum : char { PAPER, INK, COVERED };
+    std::vector<char> cells(size_t(width) * size_t(height));
+    for (int y = 0; y < height * cell; ++y)
+        for (int x = 1; x < width * cell; ++x) {
+            const unsigned char *const at = pixels->samples + ptrdiff_t(y) * pixels->stride
+                + ptrdiff_t(x) * pixels->n;
+            if (std::abs(at[0] - at[-pixels->n]) > page.visible)
+                cells[size_t(y / cell) * size_t(width) + size_t(x / cell)] = INK;
+        }
+    for (const fz_rect &mask : *page.masks) {
+        const fz_irect area = pixelsOf(page, mask);
+        for (int y = area.y0 / cell; y < std::min(area.y1 / cell + 1, height); ++y)
+            for (int x = area.x0 / cell; x < std::min(area.x1 / cell + 1, width); ++x)
+                cells[size_t(y) * size_t(width) + size_t(x)] = COVERED;
+    }
+    const auto inkAt = [&](int shift) { // the part of the letters that lies over some
+        const int right = page.upright > 0 ? shift : 0, down = shift - right;
+        int known = 0, ink = 0;
+        for (const fz_rect &letter : page.read) {
+            const fz_rect area = fz_transform_rect(letter, page.toPixels);
+            for (int y = int(area.y0) / cell + down; y <= int(area.y1) / cell + down; ++y)
+                for (int x = int(area.x0) / cell + right; x <= int(area.x1) / cell + right; ++x) {
+                    const bool isBeyond = x < 0 || y < 0 || x >= width || y >= height;
+                    const char found = isBeyond ? char(PAPER) : cells[size_t(y) * size_t(width) + size_t(x)];
+                    known += found != COVERED;
+                    ink += found == INK;
+                }
+        }
+        return float(ink) / float(std::max(known, 1));
+    };
+    float here = 0, beside = 0;
+    for (int shift = -farthest; shift <= farthest; ++shift) {
+        float &most = 2 * std::abs(shift) <= parts ? here : beside;
+        most = std::max(most, inkAt(shift));
+    }
+    return here >= beside;
 }
 
 // ---- the letters by themselves ----
@@ -654,6 +714,9 @@ void kw_run_shown_page(fz_context *ctx, fz_display_list *list, fz_device *target
                 page->toPixels = matrix;
                 page->visible = visibleOn(pixels);
                 judgeLetters(ctx, page);
+                if (!masks->empty() && !isReadInPlace(*page))
+                    for (Letter &letter : page->letters)
+                        letter.way = letter.unseen ? GONE : letter.way;
                 if (page->draws)
                     return runParts(ctx, page, target, ctm);
                 runLetters(ctx, *page, BELOW, target, ctm);

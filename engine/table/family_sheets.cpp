@@ -2,7 +2,6 @@
 // there as they are, all others are drawn: in letters and lines where the PDF device can write all of a page,
 // else as a picture.
 #include "engine/convert/read_back.h"
-#include "engine/convert/source.h"
 #include "engine/fitz/packed_image.h"
 #include "engine/mupdf/layer_rules.h"
 #include "engine/ofd/sign/signatures.h"
@@ -35,7 +34,7 @@ struct kwpw_sheets {
     kw_pdf_sheets *sheets;
     std::string path;
     bool reaches; // some pages may draw beyond their edge
-    bool masked;  // some have masks
+    bool covers;  // some have masks
 
     std::map<int, bool> plain; // pages that were looked at
     int ahead = 1;             // how many are looked at next
@@ -45,8 +44,7 @@ struct kwpw_sheets {
     int page;
     unsigned flags;
     float dpi;
-    bool
-        hasForms; // the page stands in the file as these, else they are below its picture, drawn from the job
+    bool hasForms; // the page stands in the file as these, else they are below its picture, drawn from the job
     std::vector<sheet_form> forms;
     print_job job;
 };
@@ -171,7 +169,8 @@ void cutLeftOut(fz_context *ctx, const kwpw_sheets *sheets)
 {
     if (!sheets->doc->doc)
         return;
-    const bool partial = sheets->masked || !kw_are_all_pages(ctx, sheets->doc->doc, sheets->put);
+    const bool partial = sheets->covers || !kw_are_all_pages(ctx, sheets->doc->doc, sheets->put)
+        || kw_pdf_skips_letters(ctx, sheets->sheets);
     if (partial || sheets->reaches)
         kw_pdf_cut_sheets(ctx, sheets->path.c_str(), partial);
 }
@@ -197,9 +196,9 @@ bool drawPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job)
         pdf_obj *form = kw_pdf_draw_form(ctx, sheets->sheets, list, job->bounds, &toPage);
         sheets->forms.push_back({ form, toPage });
     };
-    const bool masked = kw_has_masks(ctx, job->page),
-               isWhole = !masked && kw_pdf_device_can_write(ctx, job->list);
-    sheets->masked |= masked;
+    const bool isCovered = kw_has_masks(ctx, job->page),
+               isWhole = !isCovered && kw_pdf_device_can_write(ctx, job->list);
+    sheets->covers = sheets->covers || isCovered;
     if (isWhole) {
         sheets->reaches = sheets->reaches || kw_draws_beyond_edge(ctx, job->page);
         add(job->list);

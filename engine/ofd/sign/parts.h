@@ -81,6 +81,10 @@ struct ofd_kept_answers {
         std::vector<std::string> trees; // those that have to be XML
         std::optional<kw_findings> readings; // what others may read in them
     } shown;
+    struct {
+        std::string root; // of the document that is not among them
+        std::unordered_set<std::string> parts;
+    } others;                                    // version_files.h
     std::unordered_map<std::string, bool> pages; // by the question and the page
 };
 ofd_kept_answers *ofd_keep_answers(fz_context *ctx, ofd_document *doc);

@@ -498,6 +498,7 @@ int ofd_sign(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const o
     }
     if (!request.plain)
         made.coming[made.folder + "Seal.esl"] = request.seal;
+    ofd_history_drop(ctx, doc);        // what is signed stays
     ofd_delete_unused_parts(ctx, doc); // saving would change what is signed
     ofd_cut_for_good(ctx, doc);
     ofd_part_versions(ctx, doc);

@@ -325,6 +325,7 @@ int ofd_do_integrity(fz_context *ctx, ofd_document *doc, ofd_provider *provider,
 {
     if (!doc)
         return OFD_ERROR_ARGUMENT;
+    ofd_history_drop(ctx, doc);        // what is signed stays
     ofd_delete_unused_parts(ctx, doc); // saving would do it, behind the list's back
     ofd_cut_for_good(ctx, doc);
     ofd_part_versions(ctx, doc);
