@@ -89,7 +89,7 @@ struct Search {
         const ofd_tree listed(ctx, doc, annotations);
         for (ofd_xml *page : kw_xml_children(listed.root, "Page"))
             if (const char *id = fz_xml_att(page, "PageID"))
-                note("Annotations " + plainId(id), ofd_listed_page_file(ctx, doc, annotations, page),
+                note("Annotations " + ofd_plain_id(id), ofd_listed_page_file(ctx, doc, annotations, page),
                     annotations, &shared);
         for (const auto &[part, role] : shown) { // a page may have resources of its own, beside these
             const ofd_part_facts facts = ofd_facts_of(ctx, doc, part);
@@ -122,7 +122,7 @@ struct Search {
     {
         const int usual = doc->default_colorspace;
         for (const auto &[id, values] : facts.noted.colors) {
-            const std::string space = !id.empty() ? plainId(id.c_str())
+            const std::string space = !id.empty() ? ofd_plain_id(id.c_str())
                 : usual < 0                       ? ""
                                                   : std::to_string(usual);
             const auto [components, entries] = spaces[space];
@@ -178,12 +178,6 @@ struct Search {
             doubt("同一个标识（ID）有两个不同的对象", part);
     }
 
-    static std::string plainId(const char *id) // "05" is 5
-    {
-        const int number = fz_atoi(id);
-        return number ? std::to_string(number) : id;
-    }
-
     void checkResources(const std::string &file, known_ids *known)
     {
         const bool isNew = files.insert(file).second;
@@ -193,13 +187,13 @@ struct Search {
             for (ofd_xml *item : kw_xml_children(list)) {
                 const char *id = fz_xml_att(item, "ID"), *type = fz_xml_att(item, "Type");
                 if (id && fz_xml_is_tag(item, "ColorSpace"))
-                    spaces[plainId(id)] = { ofd_is_word(type, "GRAY") ? 1
-                            : ofd_is_word(type, "RGB")                ? 3
-                            : ofd_is_word(type, "CMYK")               ? 4
-                                                                      : 0,
+                    spaces[ofd_plain_id(id)] = { ofd_is_word(type, "GRAY") ? 1
+                            : ofd_is_word(type, "RGB")                     ? 3
+                            : ofd_is_word(type, "CMYK")                    ? 4
+                                                                           : 0,
                         kw_xml_count_children(fz_xml_find_down(item, "Palette")) };
                 if (id)
-                    note(fz_xml_tag(list) + std::string(" ") + plainId(id),
+                    note(fz_xml_tag(list) + std::string(" ") + ofd_plain_id(id),
                         folder + ofd_take_content(ctx, kw_xml_element_to_buffer(ctx, item)), file, known);
                 const char *font = kw_xml_get_text(fz_xml_find_down(item, "FontFile")),
                            *picture = kw_xml_get_text(fz_xml_find_down(item, "MediaFile"));
