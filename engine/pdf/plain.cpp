@@ -26,11 +26,13 @@ struct Search;
 struct Kind {
     std::string_view name;
     const char *words;
-    // Of a value: n number, u none below 0, h from 0 to 1, i whole, b yes or no, 0 no, =12@ one of these (@ is
-    // 16), /A/B/ one of these names, [4n] so many, [*n] any number of them, [n,b] these, <Kind> such things by
-    // their names, Kind one of them, * anything, + the same, but no name that leads nowhere, - nothing; & and,
-    // | or. Of an entry: ! it has to be there, ~ other values are only drawn anew. So are entries that aren't
-    // named here, but for those that programs write for themselves (annex E).
+    // Of a value: n number, u none below 0, h from 0 to 1, i whole, b yes or no, 1 yes, 0 no, =12@ one of
+    // these
+    // (@ is 16), /A/B/ one of these names, [4n] so many, [*n] any number of them, [+n] one at least, [n,b]
+    // these, <Kind> such things by their names, Kind one of them, * anything, + the same, but no name that
+    // leads nowhere, - nothing; & and, | or. Of an entry: ! it has to be there, ~ other values are only drawn
+    // anew. So are entries that aren't named here, but for those that programs write for themselves (annex
+    // E).
     const char *entries;
     int drawn = -1;                             // as which its words are read
     bool (Search::*holds)(pdf_obj *) = nullptr; // what no pattern says
@@ -72,6 +74,7 @@ bool isOnPaperAlone(fz_context *ctx, pdf_obj *annot)
 struct Search {
     fz_context *const ctx;
     pdf_document *const pdf;
+    const bool only_doubts;
     std::vector<Thing> things = {};
     std::unordered_map<uint64_t, int> numbers = {}; // by object and kind
     int current = 0;                                // thing that is looked at
@@ -138,7 +141,8 @@ struct Search {
         case 'b':
             return pdf_is_bool(ctx, value);
         case '0':
-            return !pdf_to_bool(ctx, value);
+        case '1':
+            return (pdf_to_bool(ctx, value) != 0) == (pattern[0] == '1');
         case '-':
             return false;
         case '=':
@@ -153,9 +157,11 @@ struct Search {
                 add(current, pdf_dict_get_val(ctx, value, i), inner);
             return pdf_is_dict(ctx, value);
         case '[': {
-            const bool isRow = inner[0] == '*' || (inner[0] >= '0' && inner[0] <= '9');
+            const bool isCounted = inner[0] >= '0' && inner[0] <= '9',
+                       isRow = isCounted || inner[0] == '*' || inner[0] == '+';
             const int length = pdf_array_len(ctx, value);
-            bool fit = pdf_is_array(ctx, value) && (!isRow || inner[0] == '*' || length == inner[0] - '0');
+            bool fit = pdf_is_array(ctx, value)
+                && (isCounted ? length == inner[0] - '0' : inner[0] != '+' || length > 0);
             std::string_view left = inner;
             for (int i = 0; i < length && fit; ++i) {
                 const std::string_view one = isRow ? inner.substr(1) : left.substr(0, left.find(','));
@@ -298,7 +304,7 @@ struct Search {
         pdf_obj *const object = things[size_t(thing)].object;
         if (said.fault)
             note(thing, IS_DRAWN, said.fault);
-        if (said.lost && (things[size_t(thing)].drawn != DRAWN_FONT || hasTwoShapes(object, BY_CHANCE)))
+        if (said.lost && (things[size_t(thing)].drawn != DRAWN_FONT || changesByChance(object)))
             note(thing, IS_SEEN_OTHERWISE, "绘图内容会有遗漏或变化");
         if (said.paints > 1 && pdf_to_bool(ctx, get(object, "Group/K"))) // 11.4.6: many readers mix them
             note(thing, IS_DRAWN, "透明组中的图形互相挖空");
@@ -382,6 +388,8 @@ struct Search {
             photo = kw_with(ctx, pdf_load_compressed_stream(ctx, pdf, pdf_to_num(ctx, picture), 0),
                 fz_drop_compressed_buffer,
                 [=](const fz_compressed_buffer *coded) { return kw_read_photo(ctx, coded->buffer); });
+        if (photo.guesses)
+            note(current, IS_DRAWN, "图片没有说明它的颜色");
         return !photo.colours
             || (photo.width == pdf_dict_get_int(ctx, picture, PDF_NAME(Width))
                 && photo.height == pdf_dict_get_int(ctx, picture, PDF_NAME(Height))
@@ -408,15 +416,13 @@ struct Search {
             return fits(what, "ColorSpace");
         if (pdf_obj *const white = get(what, "WhitePoint")) {
             const float x = pdf_array_get_real(ctx, white, 0), z = pdf_array_get_real(ctx, white, 2);
-            const bool isUsual = x > 0.9f && x < 1 && z > 0.8f && z < 1.1f;
-            if (is(kind, "Lab"))
-                return isUsual;
-            if (!isUsual)
+            if (is(kind, "Lab") || x < 0.9f || x > 1 || z < 0.8f || z > 1.1f)
                 note(current, IS_DRAWN, "颜色空间的白色不通用");
         }
         if (pdf_obj *const tint = pdf_array_get(ctx, colours, 3))
             fits(tint, "Tint");
-        if (is(kind, "ICCBased"))
+        if (is(kind, "ICCBased")) {
+            add(current, what, "Profile");
             kw_with(ctx, pdf_load_stream(ctx, what), fz_drop_buffer, [=](const fz_buffer *icc) {
                 fz_colorspace *const space = kw_new_profile_space(
                     ctx, icc->data, icc->len, pdf_dict_get_int(ctx, what, PDF_NAME(N)));
@@ -424,6 +430,7 @@ struct Search {
                 if (!space) // readers choose what to take in its place
                     note(current, IS_DRAWN, "颜色配置文件无法使用");
             });
+        }
         return ++profiles < most
             && kw_with(ctx, pdf_load_colorspace(ctx, colours), fz_drop_colorspace, [=](fz_colorspace *space) {
                    float full[FZ_MAX_COLORS], light[3] = {};
@@ -520,9 +527,19 @@ struct Search {
         });
     }
 
-    bool hasTwoShapes(pdf_obj *file, kw_letters_found found_by, pdf_obj *differences = nullptr)
+    bool changesByChance(pdf_obj *file)
+    {
+        return kw_with(ctx, pdf_load_stream(ctx, file), fz_drop_buffer,
+            [=](fz_buffer *bytes) { return kw_changes_by_chance(ctx, bytes); });
+    }
+
+    // 9.6.5: each code has one shape in the font file, and this window shows that.
+    bool showsItsLetters(pdf_obj *font, bool is_embedded)
     {
         const char *names[256] = {};
+        pdf_obj *const encoding = get(font, "Encoding"), *const differences = get(encoding, "Differences"),
+                       *const base = get(encoding, "BaseEncoding"), *const widths = get(font, "Widths");
+        pdf_load_encoding(names, pdf_to_name(ctx, base ? base : encoding));
         for (int i = 0, code = 0; i < pdf_array_len(ctx, differences); ++i) {
             pdf_obj *const one = pdf_array_get(ctx, differences, i);
             if (pdf_is_name(ctx, one))
@@ -530,42 +547,40 @@ struct Search {
             else
                 code = pdf_to_int(ctx, one);
         }
-        return kw_with(ctx, pdf_load_stream(ctx, file), fz_drop_buffer,
-            [&](fz_buffer *bytes) { return kw_has_two_shapes(ctx, bytes, found_by, names); });
+        return kw_with(ctx, pdf_load_font(ctx, pdf, nullptr, font), pdf_drop_font, [&](pdf_font_desc *shown) {
+            const int first = pdf_to_int(ctx, get(font, "FirstChar")), symbolic = 4, other = 32;
+            const bool byCodes = (shown->flags & (symbolic | other)) == symbolic;
+            bool fit = shown->is_embedded || !is_embedded;
+            for (int code = 33; code < 256 && fit; ++code) // honest programs list others without a width
+                fit = (widths && pdf_array_get_real(ctx, widths, code - first) == 0)
+                    || kw_has_one_shape(ctx, shown->font, byCodes || !names[code] ? code : 0, names[code],
+                        pdf_font_cid_to_gid(ctx, shown, code));
+            return fit;
+        });
     }
 
-    // 9.6.5.4: where codes count, MuPDF may take another table of the font file than it should.
     bool isPlainFont(pdf_obj *font)
     {
-        const int symbolic = 4, other = 32;
         pdf_obj *const inner = pdf_array_get(ctx, get(font, "DescendantFonts"), 0),
                        *const about = get(inner ? inner : font, "FontDescriptor"),
-                       *const file = get(about, "FontFile2");
-        const int flags = pdf_dict_get_int(ctx, about, PDF_NAME(Flags)) & (symbolic | other);
-        const bool isTrueType = is(get(font, "Subtype"), "TrueType");
-        pdf_obj *const compact = get(about, "FontFile3"), *const old = get(about, "FontFile"),
-                       *const names = get(font, "Encoding/Differences"), *const widths = get(font, "Widths"),
-                       *const map = get(inner, "CIDToGIDMap");
+                       *const compact = get(about, "FontFile3"), *const file = get(about, "FontFile2"),
+                       *const old = get(about, "FontFile"), *const widths = get(font, "Widths");
         if (compact)
             add(current, compact, "Program");
-        const int codes = pdf_to_int(ctx, get(font, "LastChar")) - pdf_to_int(ctx, get(font, "FirstChar"));
-        bool isOdd = (widths && pdf_array_len(ctx, widths) <= codes) || !!file + !!compact + !!old > 1
-            || (file && !isTrueType && !is(get(inner, "Subtype"), "CIDFontType2")) // 9.9.1
-            || !isInOrder(get(inner, "W"));
-        const bool isKnown = is(get(font, "BaseFont"), "Symbol") || is(get(font, "BaseFont"), "ZapfDingbats");
-        if (!compact && !file && !old && !isKnown && !get(font, "CharProcs")) { // by readers' own fonts
-            isOdd = isOdd || pdf_is_stream(ctx, map) || (inner && !isOfCollection(font, inner));
-            for (int i = 0; i < pdf_array_len(ctx, names) && !isOdd; ++i) {
-                const char *const name = pdf_to_name(ctx, pdf_array_get(ctx, names, i));
-                isOdd = *name && *name != '.' && !fz_unicode_from_glyph_name_strict(name);
-            }
-        }
-        const bool byCodes = !get(font, "Encoding") || flags == symbolic,
-                   hasTwo = isTrueType && pdf_is_stream(ctx, file)
-            && hasTwoShapes(file, byCodes ? BY_CODE : BY_NAME, byCodes ? names : nullptr);
-        if (isOdd || hasTwo)
+        const bool isSign = is(get(font, "BaseFont"), "Symbol") || is(get(font, "BaseFont"), "ZapfDingbats");
+        if (only_doubts || get(font, "CharProcs") || (isSign && !about))
+            return true;
+        const int codes = pdf_to_int(ctx, get(font, "LastChar")) - pdf_to_int(ctx, get(font, "FirstChar")),
+                  files = !!file + !!compact + !!old;
+        if ((widths && pdf_array_len(ctx, widths) <= codes) || files > 1
+            || (file && !is(get(font, "Subtype"), "TrueType")
+                && !is(get(inner, "Subtype"), "CIDFontType2")) // 9.9.1
+            || !isInOrder(get(inner, "W")) || get(inner, "W2")
+            || (inner ? !files
+                        && (pdf_is_stream(ctx, get(inner, "CIDToGIDMap")) || !isOfCollection(font, inner))
+                      : !showsItsLetters(font, files)))
             note(current, IS_DRAWN, "字体没有说明它的字形");
-        return !byCodes || !hasTwo;
+        return !old || !changesByChance(old);
     }
 
     // 9.7.4.3: readers take the first or the last width of a letter that has two.
@@ -629,6 +644,8 @@ struct Search {
             return;
         if (pdf_obj *const layer = get(annot, "OC"))
             add(page, layer, "Properties");
+        if (pdf_obj *const events = get(annot, "AA"))
+            add(page, events, "Visits");
         const int odd = PDF_ANNOT_IS_NO_ZOOM | (isTurned ? PDF_ANNOT_IS_NO_ROTATE : 0);
         const bool isWidget = type == PDF_ANNOT_WIDGET,
                    isField = isWidget && inherited(PDF_NAME(FT)) && inherited(PDF_NAME(T)),
@@ -707,7 +724,7 @@ struct Search {
 // ---- the list ----
 
 // 11.3.5: all others look otherwise where colours are mixed as inks.
-#define BLENDS "/Normal/Compatible/Multiply/Darken/"
+#define BLENDS "/Normal/Compatible/Multiply/"
 
 const Kind kinds[] = {
     // 7.3.8
@@ -722,6 +739,8 @@ const Kind kinds[] = {
     { "Wishes", "显示方式",
         "ViewArea:/CropBox/ ViewClip:/CropBox/ PrintArea:/CropBox/ PrintClip:/CropBox/ *:*" },
     { "Events", "自动执行的动作", "*:Action" },
+    { "Visits", "自动执行的动作",
+        "PO:Action PC:Action PV:Action PI:Action *:*" }, // the others need a pointer
     { "Action", "自动执行的动作", "S:/GoTo/URI/Named/JavaScript/Thread/Trans/ Next:[*Action]|Action *:*" },
     { "Page", "页面", "AA:Events UserUnit:u *:*" },
     { "Drawing", "页面", "Group:Group *:*", DRAWN_PAGE },
@@ -736,7 +755,7 @@ const Kind kinds[] = {
     // 8.4.5, 11.6.5.2 and 11.6.6
     { "ExtGState", "图形状态",
         "Type:* Name:* LW:n ~LC:=02 LJ:n ML:n D:[[0n],n] RI:* ~FL:=0123456789 SM:n SA:* CA:n ca:n AIS:b "
-        "TK:* "
+        "~TK:1 "
         "~BM:" BLENDS "|[*" BLENDS "] "
         "SMask:/None/|Mask TR:/Identity/ TR2:/Identity/Default/ ~OP:b ~op:b OPM:n "
         "UseBlackPtComp:* BG:* BG2:* UCR:* UCR2:* HT:* HTO:*" },
@@ -766,9 +785,10 @@ const Kind kinds[] = {
         -1, &Search::isPlainPicture },
     { "Softmask", "蒙版",
         "Type:* Subtype:/Image/ Width!:i Height!:i ~ColorSpace:/DeviceGray/ BitsPerComponent:=1248@ Intent:* "
-        "ImageMask:0 Decode:[2n] Interpolate:* Matte:[*n] Name:* StructParent:* ID:* Metadata:*",
+        "ImageMask:0 Decode:[2n] Interpolate:* ~Matte:- Name:* StructParent:* ID:* Metadata:*",
         -1, &Search::isPlainPicture },
     { "ColorSpace", "颜色空间", "*:*", -1, &Search::isPlainColour },
+    { "Profile", "颜色配置文件", "~Range:[*=01] *:*" },
     // 8.7.4 and 7.10
     { "Shades", "渐变图案", "Type:* PatternType:n Shading!:Shading Matrix:[6n]" },
     { "Shading", "渐变",
@@ -787,17 +807,19 @@ const Kind kinds[] = {
         "Widths:+ FontDescriptor:+ Encoding:Encoding ToUnicode:* DescendantFonts:[1*] CharProcs:<Letter> "
         "Resources:Resources FontBBox:* FontMatrix:[6n]",
         -1, &Search::isPlainFont },
-    { "Encoding", "字体编码", "Type:* BaseEncoding:* Differences:+" },
+    { "Encoding", "字体编码", "Type:* BaseEncoding:* Differences:+ ~Length:-" },
     { "Program", "字体", "*:*", DRAWN_FONT },
     // 8.11
-    { "Properties", "图层", "OCGs:[*Properties]|Properties ~VE:- ~P:/AnyOn/ *:*", -1, &Search::isPlainLayer },
+    { "Properties", "图层", "~OCGs:[+Properties]|Properties ~VE:- ~P:/AnyOn/ *:*", -1,
+        &Search::isPlainLayer },
 };
 
 } // namespace
 
-void kw_pdf_find_odd(fz_context *ctx, pdf_document *pdf, kw_pdf_oddities *found, int first, int last)
+void kw_pdf_find_odd(
+    fz_context *ctx, pdf_document *pdf, kw_pdf_oddities *found, int first, int last, bool only_doubts)
 {
-    Search *const made = new Search{ ctx, pdf };
+    Search *const made = new Search{ ctx, pdf, only_doubts };
     kw_with(
         ctx, made, [](fz_context *, Search *search) { delete search; },
         [=](Search *search) { search->lookAtAll(first, last, found); });
@@ -807,7 +829,7 @@ int kw_pdf_doubt_pages(fz_context *ctx, pdf_document *pdf, bool has_signed, kw_f
 {
     return kw_with_new<kw_pdf_oddities>(ctx, [=](kw_pdf_oddities *odd) {
         int first = 0;
-        kw_pdf_find_odd(ctx, pdf, odd);
+        kw_pdf_find_odd(ctx, pdf, odd, 1, INT_MAX, true);
         for (const kw_pdf_odd &one : *odd) {
             if (one.what < IS_MASKED || (one.drawing && !has_signed))
                 continue;

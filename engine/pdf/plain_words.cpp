@@ -37,9 +37,9 @@ const Operator operators[] = {
     { "DDDDDD", OnPage, "cm" },
     { "N", OnPage, "Do", "XObject" },
     { "N", OnPage, "sh", "Shading" },
-    { "C", Anywhere, "w" },
+    { "C", Anywhere, "w M" },
     { "A", Anywhere, "J j" },
-    { "D", Anywhere, "M i Tc Tw Tz TL Ts" },
+    { "D", Anywhere, "i Tc Tw Tz TL Ts" },
     { "aD", Anywhere, "d" },
     { "N", Anywhere, "gs", "ExtGState" },
     { "N", Anywhere, "ri MP BMC" },
@@ -176,6 +176,7 @@ private:
         bool is_round = false;             // so lines end
         double width = 1;                  // theirs, on the page
         bool is_light[2] = { true, true }; // and hide what lies below; nobody knows the colours around
+        bool is_open[2] = {};              // a space without a colour, which readers choose
     };
     static const int most = 33;
     static constexpr double farthest = 2e6; // an eighth of a point is lost there
@@ -408,6 +409,7 @@ private:
         const bool isBlack = count == 4 && operands[3].value == 1
             && std::all_of(operands, operands + 3, [](const Operand &one) { return one.value == 0; });
         result.inks = result.inks || isNamed || *found.operands == 'c' || (count == 4 && !isBlack);
+        now.is_open[isLine] = isNamed && *found.operands == 'N' && name.substr(0, 6) != "Device";
         if (*found.operands != 'c') {
             space = isNamed ? name : devices[std::min(count, 4)];
             return fit(found.operands);
@@ -445,6 +447,8 @@ private:
         result.paints += paints;
         result.inks = result.inks
             || (paints && ((fills && now.colours[0].empty()) || (strokes && now.colours[1].empty())));
+        if (paints && ((fills && now.is_open[0]) || (strokes && now.is_open[1])))
+            return "颜色空间中没有指定颜色"; // 8.6.5 and 8.6.6
         if (paints && kind == DRAWN_CELL && now.colours[0].empty() && now.colours[1].empty())
             return "图案的颜色取决于它所在的绘图内容";
         switch (found.part) {
@@ -510,11 +514,11 @@ private:
             ++result.paints;
             result.inks = true;
             findThinThing();
-        {
-            const char *const fault = passPicture();
-            isCertain = isCertain && !fault;
-            return fault;
-        }
+            {
+                const char *const fault = passPicture();
+                isCertain = isCertain && !fault;
+                return fault;
+            }
         case keyOf("Do"):
         case keyOf("sh"):
             ++result.paints;
@@ -537,10 +541,8 @@ private:
             now.font = name;
             break;
         case keyOf("Tr"):
-            if (in_text && now.letters > 3 && by(0) < 4) // 9.3.6: MuPDF shows no more letters then
-                return wrongPlace;
             now.letters = int(by(0));
-            break;
+            return now.letters > 3 ? "文字用作剪切路径" : nullptr; // 9.3.6: readers cut otherwise
         case keyOf("BDC"):
         case keyOf("DP"):
             if (operands[1].kind == 'N')

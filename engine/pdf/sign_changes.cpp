@@ -160,7 +160,13 @@ bool sameBytes(fz_context *ctx, const comparison *all, pdf_obj *older, pdf_obj *
         ctx, pdf_load_raw_stream_number(ctx, all->old, old), fz_drop_buffer, [=](fz_buffer *first) {
             return kw_with(
                 ctx, pdf_load_raw_stream_number(ctx, all->now, now), fz_drop_buffer, [=](fz_buffer *second) {
-                    return first->len == second->len && !memcmp(first->data, second->data, first->len);
+                    const std::string_view one(reinterpret_cast<char *>(first->data), first->len),
+                        other(reinterpret_cast<char *>(second->data), second->len),
+                        &longer = one.size() > other.size() ? one : other;
+                    const size_t length = std::min(one.size(), other.size());
+                    return one.substr(0, length) == other.substr(0, length) // a repair adds the line's end
+                        && longer.size() <= length + 2
+                        && longer.find_first_not_of("\r\n", length) == one.npos;
                 });
         });
 }

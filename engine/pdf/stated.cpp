@@ -12,7 +12,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <iterator>
 #include <string_view>
 #include <vector>
 
@@ -166,105 +165,48 @@ void keepSize(fz_context *ctx, pdf_obj *page)
 
 struct Picture {
     pdf_obj *object;
-    size_t length = 0, row = 0; // of its samples, and of what a predictor takes for a row
-    bool tagged = false;        // each of these says how it was packed
-    int rest = 0;               // the byte that stands for what is missing
+    size_t length = 0, tags = 0; // of its samples; bytes that say how rows were packed
+    int rest = 0;                // stands for what is missing: white
+    bool is_whole = false;
 };
-
-Picture readPicture(fz_context *ctx, pdf_obj *object)
-{
-    const auto number = [=](pdf_obj *from, pdf_obj *key, int usual) {
-        pdf_obj *const value = pdf_dict_get(ctx, from, key);
-        return size_t(std::max(value ? pdf_to_int(ctx, value) : usual, 0));
-    };
-    pdf_obj *how = pdf_dict_get(ctx, object, PDF_NAME(DecodeParms)),
-            *const decode = pdf_dict_get(ctx, object, PDF_NAME(Decode)),
-            *const colours = pdf_dict_get(ctx, object, PDF_NAME(ColorSpace));
-    how = pdf_is_array(ctx, how) ? pdf_array_get(ctx, how, 0) : how;
-    Picture picture = { object };
-    const bool isTurned = pdf_array_get_real(ctx, decode, 0) > pdf_array_get_real(ctx, decode, 1);
-    const auto rowOf = [](size_t width, size_t parts, size_t bits) { return (width * parts * bits + 7) / 8; };
-    size_t parts = 1;
-    const bool isKnown = !colours || kw_draw_if_found(ctx, [&] {
-        kw_with(ctx, pdf_load_colorspace(ctx, colours), fz_drop_colorspace, [&](fz_colorspace *space) {
-            parts = size_t(fz_colorspace_n(ctx, space));
-            picture.rest = fz_colorspace_is_subtractive(ctx, space);
-        });
-    });
-    picture.rest = (picture.rest != 0) == isTurned ? 255 : 0; // white
-    picture.length = isKnown * number(object, PDF_NAME(Height), 0)
-        * rowOf(number(object, PDF_NAME(Width), 0), parts, number(object, PDF_NAME(BitsPerComponent), 1));
-    const size_t predictor = number(how, PDF_NAME(Predictor), 1);
-    picture.tagged = predictor > 2;
-    picture.row = predictor < 2 || (predictor > 2 && predictor < 10) || predictor > 15
-        ? 0
-        : rowOf(number(how, PDF_NAME(Columns), 1), number(how, PDF_NAME(Colors), 1),
-            number(how, PDF_NAME(BitsPerComponent), 8));
-    return picture;
-}
-
-bool isWhole(const Picture &picture, std::string_view unpacked)
-{
-    const size_t row = picture.row + 1, rows = picture.row ? (picture.length + row - 2) / picture.row : 0,
-                 lastTag = 4;
-    if (!picture.tagged || !picture.length)
-        return unpacked.size() >= picture.length;
-    for (size_t i = 0; i < rows && i * row < unpacked.size(); ++i)
-        if ((unsigned char)unpacked[i * row] > lastTag)
-            return false;
-    return rows && unpacked.size() >= rows * row;
-}
 
 pdf_obj *lastOf(fz_context *ctx, pdf_obj *list)
 {
     return pdf_is_array(ctx, list) ? pdf_array_get(ctx, list, pdf_array_len(ctx, list) - 1) : list;
 }
 
-// Of what only MuPDF can make out, as in protected files.
-bool isWholeHere(fz_context *ctx, const Picture &picture)
+Picture readPicture(fz_context *ctx, pdf_document *pdf, pdf_obj *object)
 {
-    pdf_obj *const filter = lastOf(ctx, pdf_dict_get(ctx, picture.object, PDF_NAME(Filter)));
-    if (pdf_name_eq(ctx, filter, PDF_NAME(CCITTFaxDecode))) // it ends where it is damaged
-        return kw_with(ctx, pdf_open_stream(ctx, picture.object), fz_drop_stream,
-            [&](fz_stream *rows) { return fz_skip(ctx, rows, picture.length) == picture.length; });
-    const bool isPacked = pdf_name_eq(ctx, filter, PDF_NAME(FlateDecode));
-    return (!filter || isPacked)
-        && kw_with(ctx, pdf_open_raw_stream(ctx, picture.object), fz_drop_stream, [&](fz_stream *raw) {
-               const int window = 15;
-               return kw_with(ctx, isPacked ? fz_open_flated(ctx, raw, window) : fz_keep_stream(ctx, raw),
-                   fz_drop_stream, [&](fz_stream *stream) {
-                       return kw_with(ctx, fz_read_all(ctx, stream, 0), fz_drop_buffer, [&](fz_buffer *all) {
-                           return isWhole(picture, { reinterpret_cast<char *>(all->data), all->len });
-                       });
-                   });
-           });
+    const int pngFilters = 10;
+    Picture picture = { object };
+    pdf_obj *const how = lastOf(ctx, pdf_dict_get(ctx, object, PDF_NAME(DecodeParms)));
+    kw_draw_if_found(ctx, [&] {
+        kw_with(ctx, pdf_load_image(ctx, pdf, object), fz_drop_image, [&](const fz_image *image) {
+            const bool isTurned = image->use_decode && image->decode[0] > image->decode[1];
+            picture.length = (size_t(image->w) * image->n * image->bpc + 7) / 8 * size_t(image->h);
+            picture.tags = pdf_dict_get_int(ctx, how, PDF_NAME(Predictor)) < pngFilters ? 0
+                                                                                        : size_t(image->h);
+            picture.rest = (fz_colorspace_is_subtractive(ctx, image->colorspace) != 0) == isTurned ? 255 : 0;
+        });
+    });
+    return picture;
 }
 
-// The last filter knows pictures itself.
-bool isCoded(fz_context *ctx, pdf_obj *filter)
+// Behind a damaged row readers go on, or end where rows build on others.
+bool isFax(fz_context *ctx, pdf_obj *object, bool goes_on)
 {
-    pdf_obj *const known[] = { PDF_NAME(DCTDecode), PDF_NAME(JPXDecode), PDF_NAME(JBIG2Decode) };
-    return std::any_of(
-        std::begin(known), std::end(known), [=](pdf_obj *one) { return pdf_name_eq(ctx, filter, one); });
+    pdf_obj *const how = lastOf(ctx, pdf_dict_get(ctx, object, PDF_NAME(DecodeParms)));
+    return pdf_name_eq(
+               ctx, lastOf(ctx, pdf_dict_get(ctx, object, PDF_NAME(Filter))), PDF_NAME(CCITTFaxDecode))
+        && (goes_on || pdf_dict_get_int(ctx, how, PDF_NAME(K)) < 0);
 }
 
 void putSamples(fz_context *ctx, pdf_document *pdf, const Picture &picture)
 {
-    pdf_obj *const object = picture.object,
-                   *const filter = lastOf(ctx, pdf_dict_get(ctx, object, PDF_NAME(Filter))),
-                   *const how = lastOf(ctx, pdf_dict_get(ctx, object, PDF_NAME(DecodeParms)));
-    if (isCoded(ctx, filter)) {
-        kw_with(ctx, pdf_load_compressed_stream(ctx, pdf, pdf_to_num(ctx, object), 0),
-            fz_drop_compressed_buffer, [=](const fz_compressed_buffer *coded) {
-                pdf_dict_put(ctx, object, PDF_NAME(Filter), filter);
-                pdf_dict_put(ctx, object, PDF_NAME(DecodeParms), how ? how : PDF_NULL);
-                pdf_update_stream(ctx, pdf, object, coded->buffer, 1);
-            });
-        return;
-    }
+    pdf_obj *const object = picture.object;
     const int height = pdf_dict_get_int(ctx, object, PDF_NAME(Height));
     const auto load = [=] { // raises where the window leaves the picture out
-        return pdf_name_eq(ctx, filter, PDF_NAME(CCITTFaxDecode))
+        return isFax(ctx, object, true)
             ? kw_with(ctx, pdf_load_compressed_stream(ctx, pdf, pdf_to_num(ctx, object), 0),
                 fz_drop_compressed_buffer,
                 [=](const fz_compressed_buffer *fax) {
@@ -286,26 +228,28 @@ void putSamples(fz_context *ctx, pdf_document *pdf, const Picture &picture)
 
 struct Pictures {
     kw_pdf_part_walk walk;
-    std::vector<Picture> all, stored; // those that many threads can look at
-    std::vector<kw_pdf_stored_text> texts;
+    std::vector<Picture> all;
+    std::vector<kw_pdf_stored_text> texts; // those that many threads can look at
 };
 
 void addPicture(fz_context *ctx, pdf_document *pdf, Pictures *pictures, pdf_obj *object)
 {
-    pdf_obj *const filter = pdf_dict_get(ctx, object, PDF_NAME(Filter));
-    const bool isOne = pdf_array_len(ctx, filter) < 2
-        && (!pdf_is_array(ctx, filter) || !pdf_is_dict(ctx, pdf_dict_get(ctx, object, PDF_NAME(DecodeParms))));
-    if (!pdf_is_stream(ctx, object) || (isOne && isCoded(ctx, lastOf(ctx, filter))))
+    pdf_obj *const filters = pdf_dict_get(ctx, object, PDF_NAME(Filter));
+    const std::string_view filter = pdf_to_name(ctx, lastOf(ctx, filters));
+    if (!pdf_is_stream(ctx, object) || filter == "DCTDecode" || filter == "JPXDecode"
+        || filter == "JBIG2Decode") // they know their samples
         return;
-    const Picture picture = readPicture(ctx, object);
+    pictures->all.push_back(readPicture(ctx, pdf, object));
     pictures->texts.emplace_back();
-    if (isOne && kw_pdf_add_stored(ctx, pdf, object, &pictures->texts.back(), true)) {
-        pictures->stored.push_back(picture);
-        return;
-    }
-    pictures->texts.pop_back();
-    if (!isOne || !isWholeHere(ctx, picture))
-        pictures->all.push_back(picture);
+    Picture &picture = pictures->all.back();
+    pdf_obj *const how = pdf_dict_get(ctx, object, PDF_NAME(DecodeParms));
+    const int predictor = pdf_dict_get_int(ctx, lastOf(ctx, how), PDF_NAME(Predictor));
+    const bool isOdd = (pdf_is_array(ctx, filters) && pdf_is_dict(ctx, how))
+        || (predictor > 2 && predictor < 10);
+    if (isOdd || !kw_pdf_add_stored(ctx, pdf, object, &pictures->texts.back(), true))
+        picture.is_whole = !isOdd && (filter.empty() || filter == "FlateDecode" || isFax(ctx, object, false))
+            && kw_with(ctx, pdf_open_stream(ctx, object), fz_drop_stream,
+                [&](fz_stream *samples) { return fz_skip(ctx, samples, picture.length) == picture.length; });
 }
 
 } // namespace
@@ -356,10 +300,10 @@ void kw_pdf_state_samples(fz_context *ctx, pdf_document *pdf)
         });
         for (const size_t i :
             kw_pdf_find_unusual(pdf->file, pictures->texts, [=](size_t k, std::string_view text) {
-                return isWhole(pictures->stored[k], text.substr(0, text.size() - 1)); // and its end
+                const Picture &one = pictures->all[k];
+                return one.is_whole || text.size() > one.length + one.tags; // and its end
             }))
-            pictures->all.push_back(pictures->stored[i]);
-        for (const Picture &picture : pictures->all)
-            putSamples(ctx, pdf, picture);
+            if (!pictures->all[i].is_whole)
+                putSamples(ctx, pdf, pictures->all[i]);
     });
 }

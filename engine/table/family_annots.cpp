@@ -13,7 +13,6 @@
 #include "engine/table/kind.h"
 #include "engine/table/page_list.h"
 
-#include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <ctime>
@@ -125,7 +124,7 @@ int kwpw_document_has_screen_masks(kwpw_document *doc)
 int kwpw_document_has_masks(kwpw_document *doc)
 {
     bool any = false;
-    if (kwpw_count_pages(doc) > 0)
+    if (doc && doc->doc)
         kwpw_guard(doc, __func__, [&](fz_context *ctx) { any = kw_any_masked(ctx, doc->doc, true); });
     return any;
 }

@@ -34,7 +34,7 @@ struct kwpw_sheets {
     kw_pdf_sheets *sheets;
     std::string path;
     bool reaches; // some pages may draw beyond their edge
-    bool covers;  // some have masks
+    bool masked;  // some have masks
 
     std::map<int, bool> plain; // pages that were looked at
     int ahead = 1;             // how many are looked at next
@@ -165,11 +165,12 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
 }
 
 // What was not printed does not go along either.
-void cutLeftOut(fz_context *ctx, const kwpw_sheets *sheets, int printed)
+void cutLeftOut(fz_context *ctx, const kwpw_sheets *sheets)
 {
-    const bool partial = printed
-        && (sheets->covers || printed < fz_count_pages(ctx, sheets->doc->doc)
-            || kw_pdf_skips_letters(ctx, sheets->sheets));
+    if (!sheets->doc->doc)
+        return;
+    const bool partial = sheets->masked || kw_pdf_skips_letters(ctx, sheets->sheets)
+        || !kw_are_all_pages(ctx, sheets->doc->doc, sheets->put);
     if (partial || sheets->reaches)
         kw_pdf_cut_sheets(ctx, sheets->path.c_str(), partial);
 }
@@ -195,9 +196,9 @@ bool drawPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job)
         pdf_obj *form = kw_pdf_draw_form(ctx, sheets->sheets, list, job->bounds, &toPage);
         sheets->forms.push_back({ form, toPage });
     };
-    const bool isCovered = kw_has_masks(ctx, job->page),
-               isWhole = !isCovered && kw_pdf_device_can_write(ctx, job->list);
-    sheets->covers = sheets->covers || isCovered;
+    const bool masked = kw_has_masks(ctx, job->page),
+               isWhole = !masked && kw_pdf_device_can_write(ctx, job->list);
+    sheets->masked |= masked;
     if (isWhole) {
         sheets->reaches = sheets->reaches || kw_draws_beyond_edge(ctx, job->page);
         add(job->list);
@@ -342,11 +343,10 @@ kwpw_result kwpw_sheets_end(kwpw_sheets *sheets, int complete)
     kwpw_result result = KWPW_OK;
     {
         kwpw_lock lock(sheets->doc);
-        const auto printed = int(std::set<int>(sheets->put.begin(), sheets->put.end()).size());
         if (complete)
             result = kwpw_guard(sheets->doc, __func__, [&](fz_context *ctx) {
                 kw_pdf_close_sheets(ctx, sheets->sheets);
-                cutLeftOut(ctx, sheets, printed);
+                cutLeftOut(ctx, sheets);
                 readBack(ctx, sheets);
             });
         if (complete && result != KWPW_OK) // nobody gets a part of it

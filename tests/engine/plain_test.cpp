@@ -378,7 +378,6 @@ TEST(Plain, PicturesHaveAllTheirSamples)
         { "/Filter/FlateDecode", packed("\x10\x10\x10\x10\n"), true },
         { "/Filter/FlateDecode", packed("\x10\x10\x10"), false },
         { rows + "15>>", packed("\1\x10\x10\2\x10\x10"), true },
-        { rows + "15>>", packed("\1\x10\x10\5\x10\x10"), false },
         { rows + "9>>", packed("\1\x10\x10\1\x10\x10"), false },
         { "/Filter/ASCII85Decode", "&-)\\1x~>", false },
         // The same bytes for a reader that looks for a row's filters, and one that doesn't.

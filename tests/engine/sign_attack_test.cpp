@@ -422,8 +422,8 @@ TEST(SignAttack, APdfTableThatOthersGiveUpLeavesADoubt)
         std::string trailer, table, codes, added = "<<>>";
     } cases[] = { { "/Size 99", "f \n", "0" },
         { "/Size 99", "f \n", "partly", pdfStream("/Type/ObjStm/N 1/First 4", "4 0 <<>>") },
-        { "/Size 0", "f \n", "partly" },
-        { "/Size 99/Encrypt 97 0 R", "f \n", "partly" }, { "/Size 99", "f\n", "partly" } };
+        { "/Size 0", "f \n", "partly" }, { "/Size 99/Encrypt 97 0 R", "f \n", "partly" },
+        { "/Size 99", "f\n", "partly" } };
     for (const auto &each : cases) {
         Signed document(
             writeFile("attached.pdf", revisedPdf(readFile(file.name), { { 5, pdfStream("", page) } })));
@@ -599,8 +599,9 @@ TEST(SignAttack, ACarelessProviderIsNotBelieved)
                       foreign = digest_of("SM3", der_from("another document"));
     const std::pair<std::string, const char *> values[] = { { plainSignature(provider.signer, foreign),
                                                                 "311" },
-        { plainSignature(provider.signer, own, foreign), "311" }, // taken from there, the rest put beside
-        { plainSignature(provider.signer, own, digest_of("SM3", der_from(own))), "0" } };
+        { plainSignature(provider.signer, own, foreign, own),
+            "311" }, // taken from there, the rest put beside
+        { plainSignature(provider.signer, own, digest_of("SM3", der_from(own)), own), "0" } };
     for (const auto &[value, answer] : values) {
         partOf(changed, folder + "SignedValue.dat") = value;
         EXPECT_EQ(Signed(writeFile("changed.ofd", zipOf(changed))).verify(provider), answer);

@@ -13,6 +13,7 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/run/resources.h"
+#include "engine/ofd/write/deleted_page.h"
 #include "engine/ofd/write/page_area.h"
 
 #include <algorithm>
@@ -485,6 +486,7 @@ int ofd_import_pages(fz_context *ctx, ofd_document *doc, ofd_document *source, c
             if (!import->add(pages[i]))
                 kw_refuse_page(ctx, pages[i]);
         }
+        doc->idle_letters |= pages.size() < source->pages.size() || ofd_has_lost_words(ctx, source);
         const int at = std::max(1, std::min(position, int(doc->pages.size()) + 1));
         return ofd_change_as_one(ctx, doc, [=] {
             int code = flags & IMPORT_COMBINE ? import->combine(at) : import->commit(at);

@@ -17,6 +17,7 @@
 #include "engine/ofd/sign/parts.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/ofd/write/deleted_page.h"
+#include "engine/ofd/write/fonts_subset.h"
 #include "engine/ofd/write/version_files.h"
 
 #include <algorithm>
@@ -569,6 +570,7 @@ int ofd_sign(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const o
     if (state)
         return state;
     ofd_delete_unused_parts(ctx, doc); // saving would change what is signed
+    ofd_cut_for_good(ctx, doc);
     ofd_part_versions(ctx, doc);
     return (request.annot ? signWithAnnot : sign)(ctx, doc, provider, request, entry);
 }

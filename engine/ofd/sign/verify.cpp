@@ -12,6 +12,7 @@
 #include "engine/ofd/sign/parts.h"
 #include "engine/ofd/sign/seen_pages.h"
 #include "engine/ofd/write/deleted_page.h"
+#include "engine/ofd/write/fonts_subset.h"
 #include "engine/ofd/write/version_files.h"
 #include "engine/table/kwpw_ops.h"
 
@@ -349,6 +350,7 @@ int ofd_do_integrity(fz_context *ctx, ofd_document *doc, ofd_provider *provider,
     if (!doc)
         return OFD_ERROR_ARGUMENT;
     ofd_delete_unused_parts(ctx, doc); // saving would do it, behind the list's back
+    ofd_cut_for_good(ctx, doc);
     ofd_part_versions(ctx, doc);
     const ofd_tree list(ctx, doc, listPath);
     ofd_xml *root = list.root ? kw_xml_copy(ctx, nullptr, list.root) : ofd_new_filelist(ctx);

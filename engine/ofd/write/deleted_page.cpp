@@ -11,11 +11,11 @@
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/sealed.h"
 #include "engine/ofd/sign/parts.h"
-#include "engine/ofd/write/fonts_subset.h"
 #include "engine/ofd/write/version_files.h"
 
 #include <algorithm>
 #include <iterator>
+#include <set>
 
 namespace {
 
@@ -326,6 +326,40 @@ void deleteUnused(fz_context *ctx, ofd_document *doc)
     doc->deleted_resources.clear();
 }
 
+void addWords(ofd_xml *node, const char *font, std::multiset<std::string> *words)
+{
+    const char *const own = fz_xml_att(node, "Font"), *const text = kw_xml_get_text(node);
+    if (text && fz_xml_is_tag(node, "TextCode"))
+        words->insert(std::string(font) + " " + text);
+    for (ofd_xml *child = fz_xml_down(node); child; child = fz_xml_next(child))
+        addWords(child, own ? own : font, words);
+}
+
+// Whether the archive has more of them in the part.
+bool losesWords(fz_context *ctx, ofd_document *doc, const ofd_entry &entry)
+{
+    fz_buffer *const stored = ofd_is_xml_name(entry.path.c_str())
+        ? ofd_read_stored_part(ctx, doc, entry.path.c_str())
+        : nullptr;
+    ofd_xml *const before = stored ? ofd_parse_bytes(ctx, stored->data, stored->len) : nullptr;
+    std::multiset<std::string> had, has;
+    addWords(before, "", &had);
+    if (entry.state != ENTRY_DELETED)
+        addWords(entry.xml, "", &has);
+    kw_drop_xml_tree(ctx, before);
+    fz_drop_buffer(ctx, stored);
+    return !std::includes(has.begin(), has.end(), had.begin(), had.end());
+}
+
+bool isHeld(fz_context *ctx, ofd_document *doc)
+{
+    std::vector<std::string> parts;
+    if (!doc->signatures.empty())
+        for (const auto &[part, role] : ofd_list_shown_parts(ctx, doc))
+            parts.push_back(part);
+    return !parts.empty() && ofd_is_held(ctx, doc, parts);
+}
+
 // Who goes on revising the text may need any of its letters again.
 bool isBeingRevised(fz_context *ctx, ofd_document *doc)
 {
@@ -345,7 +379,6 @@ bool isBeingRevised(fz_context *ctx, ofd_document *doc)
 
 void ofd_note_deleted_page(fz_context *ctx, ofd_document *doc, const fixpage *fix)
 {
-    doc->pages_gone = true;
     if (!standsAlone(doc))
         return;
     const std::string path = fix->path, annots = ofd_page_get_annot_path(ctx, doc, fix);
@@ -423,10 +456,19 @@ void ofd_delete_unused_parts(fz_context *ctx, ofd_document *doc)
 {
     if (!doc->deleted_uses.empty() || !doc->deleted_resources.empty())
         deleteUnused(ctx, doc);
-    // Each time, for what was written since has letters of its own.
-    if ((doc->pages_gone || (doc->revisions_gone && !isBeingRevised(ctx, doc))) && doc->bodies.size() == 1
-        && isOpen(doc))
-        ofd_cut_fonts(ctx, doc);
+}
+
+bool ofd_has_lost_words(fz_context *ctx, ofd_document *doc)
+{
+    if (doc->bodies.size() != 1 || !isOpen(doc) || ofd_has_other_versions(doc))
+        return false;
+    bool lost = false;
+    for (const ofd_entry *entry : doc->entries)
+        if (entry->state == ENTRY_DELETED)
+            lost = lost || losesWords(ctx, doc, *entry);
+        else if (entry->state == ENTRY_CHANGED && !doc->idle_letters)
+            doc->idle_letters = losesWords(ctx, doc, *entry);
+    return (lost || (doc->idle_letters && !isBeingRevised(ctx, doc))) && !isHeld(ctx, doc);
 }
 
 std::vector<std::string> ofd_readable_parts(fz_context *ctx, ofd_document *doc)

@@ -24,6 +24,9 @@ void ofd_delete_unless_used(fz_context *ctx, ofd_document *doc, const std::strin
 // Before the package is written: deletes what they alone have used, and links to them. That takes a
 // look at every part, so it is done once for all of them.
 void ofd_delete_unused_parts(fz_context *ctx, ofd_document *doc);
+// Whether a text that was stored is gone, or shown in another font, so that its old font tells of it, and no
+// signature that is still good holds that font.
+bool ofd_has_lost_words(fz_context *ctx, ofd_document *doc);
 // What there may be uses in: all parts by the names that the document reads them by, also where they are
 // stored encrypted.
 std::vector<std::string> ofd_readable_parts(fz_context *ctx, ofd_document *doc);
