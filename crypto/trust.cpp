@@ -189,7 +189,7 @@ bool mayStandAbove(der_bytes authority, const std::vector<ChainLink> &links, int
         || !x509_is_issued_by(links[size_t(below)].certificate, authority))
         return false;
     for (; below >= 0; below = links[size_t(below)].issued)
-        if (!x509_may_name(read.get(), x509_read(links[size_t(below)].certificate).get()))
+        if (!x509_may_certify(read.get(), x509_read(links[size_t(below)].certificate).get()))
             return false;
     return true;
 }

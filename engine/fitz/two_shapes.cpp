@@ -4,6 +4,7 @@
 
 #include <ft2build.h>
 #include FT_FREETYPE_H
+#include FT_PARAMETER_TAGS_H
 
 #include <algorithm>
 #include <string>
@@ -18,7 +19,7 @@ bool hasOther(FT_Face face, FT_ULong letter, FT_ULong code, FT_UInt known)
     for (int i = 0; i < face->num_charmaps; ++i) {
         const bool isUnicode = face->charmaps[i]->encoding == FT_ENCODING_UNICODE;
         for (const FT_ULong sought : { isUnicode || letter < ascii ? letter : 0, isUnicode ? 0 : code,
-                 code && code < byte ? 0xf000 + code : 0 }) {
+                 code && code < byte ? 0xf000 + code : 0, code && code < byte ? 0xf100 + code : 0 }) {
             const FT_UInt shape = !sought || FT_Set_Charmap(face, face->charmaps[i]) != 0
                 ? 0
                 : FT_Get_Char_Index(face, sought);
@@ -30,14 +31,17 @@ bool hasOther(FT_Face face, FT_ULong letter, FT_ULong code, FT_UInt known)
     return false;
 }
 
-// Each time that such a letter is loaded, chance goes on.
+// Whether letters have other points when chance begins elsewhere.
 bool changesByChance(FT_Face face)
 {
     const int times = std::clamp(500 / std::max(int(face->num_glyphs), 1), 2, 400); // it may change rarely
-    std::string before;                                                             // its points
-    for (FT_UInt glyph = 0; glyph < FT_UInt(face->num_glyphs); ++glyph)
+    for (FT_UInt glyph = 0; glyph < FT_UInt(face->num_glyphs); ++glyph) {
+        std::string before;
         for (int i = 0; i < times; ++i) {
-            if (FT_Load_Glyph(face, glyph, FT_LOAD_NO_SCALE) != 0)
+            FT_Int32 seed = 7919 * i + 1;
+            FT_Parameter chance = { FT_PARAM_TAG_RANDOM_SEED, &seed };
+            if (FT_Face_Properties(face, 1, &chance) != 0
+                || FT_Load_Glyph(face, glyph, FT_LOAD_NO_SCALE) != 0)
                 continue;
             const FT_Outline &outline = face->glyph->outline;
             const std::string now(reinterpret_cast<const char *>(outline.points),
@@ -46,6 +50,7 @@ bool changesByChance(FT_Face face)
                 return true;
             before = now;
         }
+    }
     return false;
 }
 

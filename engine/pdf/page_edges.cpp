@@ -432,7 +432,8 @@ void kw_pdf_cut_sheets(fz_context *ctx, const char *path, bool partial)
             edges->sheets = true;
             cutEdges(ctx, pdf, 0, count, !partial, edges);
         });
-        kw_pdf_cut_fonts(ctx, pdf, 0, count);
+        if (partial || pdf_has_unsaved_changes(ctx, pdf))
+            kw_pdf_cut_fonts(ctx, pdf, 0, count);
         if (pdf_has_unsaved_changes(ctx, pdf))
             kw_pdf_write_anew(ctx, pdf, path);
     });

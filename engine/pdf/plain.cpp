@@ -14,6 +14,7 @@
 #include "engine/pdf/plain_words.h"
 
 #include <algorithm>
+#include <bitset>
 #include <cmath>
 #include <cstring>
 #include <string_view>
@@ -28,7 +29,7 @@ struct Kind {
     const char *words;
     // Of a value: n number, u none below 0, h from 0 to 1, i whole, b yes or no, 1 yes, 0 no, =12@ one of
     // these
-    // (@ is 16), /A/B/ one of these names, [4n] so many, [*n] any number of them, [+n] one at least, [n,b]
+    // (@ is 16), /A/B/ one of these names, [4n] so many, [*n] any number of them, [n,b]
     // these, <Kind> such things by their names, Kind one of them, * anything, + the same, but no name that
     // leads nowhere, - nothing; & and, | or. Of an entry: ! it has to be there, ~ other values are only drawn
     // anew. So are entries that aren't named here, but for those that programs write for themselves (annex
@@ -60,6 +61,7 @@ struct Thing {
     kw_pdf_plainness what = IS_PLAIN;
     std::string rule = {};
     std::vector<int> users = {}; // what draws with it
+    std::bitset<256> letters = {}; // that are seen of a font
 };
 
 bool isOnPaperAlone(fz_context *ctx, pdf_obj *annot)
@@ -83,6 +85,7 @@ struct Search {
     std::vector<size_t> unusual = {}; // of these
     std::vector<kw_pdf_words> words = {};
     size_t profiles = 0;
+    static constexpr char strange[] = "字体没有说明它的字形";
 
     bool isPlainMask(pdf_obj *mask) { return pdf_is_dict(ctx, get(mask, "G/Group")); } // 11.6.5.2
 
@@ -157,11 +160,9 @@ struct Search {
                 add(current, pdf_dict_get_val(ctx, value, i), inner);
             return pdf_is_dict(ctx, value);
         case '[': {
-            const bool isCounted = inner[0] >= '0' && inner[0] <= '9',
-                       isRow = isCounted || inner[0] == '*' || inner[0] == '+';
+            const bool isRow = inner[0] == '*' || (inner[0] >= '0' && inner[0] <= '9');
             const int length = pdf_array_len(ctx, value);
-            bool fit = pdf_is_array(ctx, value)
-                && (isCounted ? length == inner[0] - '0' : inner[0] != '+' || length > 0);
+            bool fit = pdf_is_array(ctx, value) && (!isRow || inner[0] == '*' || length == inner[0] - '0');
             std::string_view left = inner;
             for (int i = 0; i < length && fit; ++i) {
                 const std::string_view one = isRow ? inner.substr(1) : left.substr(0, left.find(','));
@@ -293,7 +294,7 @@ struct Search {
         fz_buffer *const bytes = kw_with(
             ctx, stream, fz_drop_stream, [this](fz_stream *open) { return kw_read_drawing(ctx, open); });
         words[drawing] = kw_pdf_read_words(
-            { reinterpret_cast<const char *>(bytes->data), bytes->len }, thing.drawn);
+            { reinterpret_cast<const char *>(bytes->data), bytes->len }, thing.drawn, !only_doubts);
         fz_drop_buffer(ctx, bytes);
         if (kw_pdf_take_lost())
             note(drawings[drawing], IS_DRAWN, "绘图内容不完整");
@@ -312,6 +313,10 @@ struct Search {
             note(thing, IS_SEEN_OTHERWISE, things[size_t(thing)].unseen);
         for (const kw_pdf_asked &asked : said.asked)
             lookAtAsked(thing, asked, said.inks);
+        pdf_obj *const fonts = get(things[size_t(thing)].resources, "Font");
+        for (const auto &[name, letters] : said.letters)
+            if (pdf_obj *const font = pdf_dict_gets(ctx, fonts, name.c_str()); font && letters.any())
+                things[size_t(add(thing, font, "Font"))].letters |= letters;
     }
 
     void readDrawings()
@@ -322,7 +327,7 @@ struct Search {
             if (!addStored(contentOf(things[size_t(drawings[i])]), &texts[i]))
                 texts[i].clear();
         unusual = kw_pdf_find_unusual(pdf->file, texts, [this](size_t i, std::string_view text) {
-            words[i] = kw_pdf_read_words(text, things[size_t(drawings[i])].drawn);
+            words[i] = kw_pdf_read_words(text, things[size_t(drawings[i])].drawn, !only_doubts);
             return !texts[i].empty();
         });
         for (const size_t i : unusual)
@@ -351,6 +356,13 @@ struct Search {
     }
 
     // ---- what no pattern says ----
+
+    bool isPlainContent(pdf_obj *content) // 7.8.2
+    {
+        if (!pdf_is_stream(ctx, content))
+            note(current, IS_DRAWN, "页面内容不是数据流");
+        return true;
+    }
 
     // 8.9.5.1
     bool isPlainPicture(pdf_obj *picture)
@@ -388,7 +400,8 @@ struct Search {
             photo = kw_with(ctx, pdf_load_compressed_stream(ctx, pdf, pdf_to_num(ctx, picture), 0),
                 fz_drop_compressed_buffer,
                 [=](const fz_compressed_buffer *coded) { return kw_read_photo(ctx, coded->buffer); });
-        if (photo.guesses)
+        const int wanted = isJpeg || !colours ? photo.colours : coloursOf(colours).count;
+        if (photo.guesses || photo.colours != wanted || (!isJpeg && pdf_is_array(ctx, get(picture, "Mask"))))
             note(current, IS_DRAWN, "图片没有说明它的颜色");
         return !photo.colours
             || (photo.width == pdf_dict_get_int(ctx, picture, PDF_NAME(Width))
@@ -533,12 +546,16 @@ struct Search {
             [=](fz_buffer *bytes) { return kw_changes_by_chance(ctx, bytes); });
     }
 
-    // 9.6.5: each code has one shape in the font file, and this window shows that.
-    bool showsItsLetters(pdf_obj *font, bool is_embedded)
+    // 9.6.5: each code that is seen has one shape in the font file, and this window shows that.
+    bool showsItsLetters(pdf_obj *font, const std::bitset<256> &letters)
     {
+        const int symbolic = 4, other = 32;
         const char *names[256] = {};
         pdf_obj *const encoding = get(font, "Encoding"), *const differences = get(encoding, "Differences"),
-                       *const base = get(encoding, "BaseEncoding"), *const widths = get(font, "Widths");
+                       *const base = get(encoding, "BaseEncoding"),
+                       *const about = get(font, "FontDescriptor");
+        if (get(font, "DescendantFonts") || get(font, "CharProcs"))
+            return true;
         pdf_load_encoding(names, pdf_to_name(ctx, base ? base : encoding));
         for (int i = 0, code = 0; i < pdf_array_len(ctx, differences); ++i) {
             pdf_obj *const one = pdf_array_get(ctx, differences, i);
@@ -548,11 +565,11 @@ struct Search {
                 code = pdf_to_int(ctx, one);
         }
         return kw_with(ctx, pdf_load_font(ctx, pdf, nullptr, font), pdf_drop_font, [&](pdf_font_desc *shown) {
-            const int first = pdf_to_int(ctx, get(font, "FirstChar")), symbolic = 4, other = 32;
             const bool byCodes = (shown->flags & (symbolic | other)) == symbolic;
-            bool fit = shown->is_embedded || !is_embedded;
-            for (int code = 33; code < 256 && fit; ++code) // honest programs list others without a width
-                fit = (widths && pdf_array_get_real(ctx, widths, code - first) == 0)
+            bool fit = shown->is_embedded
+                || !(get(about, "FontFile") || get(about, "FontFile2") || get(about, "FontFile3"));
+            for (int code = '!'; code < 256 && fit; ++code)
+                fit = !letters[size_t(code)]
                     || kw_has_one_shape(ctx, shown->font, byCodes || !names[code] ? code : 0, names[code],
                         pdf_font_cid_to_gid(ctx, shown, code));
             return fit;
@@ -567,19 +584,18 @@ struct Search {
                        *const old = get(about, "FontFile"), *const widths = get(font, "Widths");
         if (compact)
             add(current, compact, "Program");
-        const bool isSign = is(get(font, "BaseFont"), "Symbol") || is(get(font, "BaseFont"), "ZapfDingbats");
-        if (only_doubts || get(font, "CharProcs") || (isSign && !about))
+        if (only_doubts)
             return true;
         const int codes = pdf_to_int(ctx, get(font, "LastChar")) - pdf_to_int(ctx, get(font, "FirstChar")),
                   files = !!file + !!compact + !!old;
         if ((widths && pdf_array_len(ctx, widths) <= codes) || files > 1
+            || (get(font, "CharProcs") && !get(font, "Encoding")) // 9.6.4
             || (file && !is(get(font, "Subtype"), "TrueType")
                 && !is(get(inner, "Subtype"), "CIDFontType2")) // 9.9.1
             || !isInOrder(get(inner, "W")) || get(inner, "W2")
-            || (inner ? !files
-                        && (pdf_is_stream(ctx, get(inner, "CIDToGIDMap")) || !isOfCollection(font, inner))
-                      : !showsItsLetters(font, files)))
-            note(current, IS_DRAWN, "字体没有说明它的字形");
+            || (inner && !files
+                && (pdf_is_stream(ctx, get(inner, "CIDToGIDMap")) || !isOfCollection(font, inner))))
+            note(current, IS_DRAWN, strange);
         return !old || !changesByChance(old);
     }
 
@@ -615,7 +631,9 @@ struct Search {
         const auto isHidden = [&](const char *usage) {
             return pdf_is_ocg_hidden(ctx, pdf, nullptr, usage, layer);
         };
-        if (isHidden("View") != isHidden("")) // some readers go by the lists of layers alone
+        pdf_obj *const all = get(layer, "OCGs");
+        if (isHidden("View") != isHidden("") // some readers go by the lists of layers alone
+            || (pdf_is_array(ctx, all) && !pdf_array_len(ctx, all)))
             note(current, IS_DRAWN, "图层的状态取决于用途");
         return !get(layer, "Usage/Zoom") && !get(layer, "Usage/Language") && !get(layer, "Usage/User")
             && isHidden("View") == isHidden("Print");
@@ -713,6 +731,9 @@ struct Search {
             }
             readDrawings();
         }
+        for (size_t i = 0; i < things.size(); ++i)
+            if (things[i].letters.any() && !showsItsLetters(things[i].object, things[i].letters))
+                note(int(i), IS_DRAWN, strange);
         spread();
         for (const Thing &thing : things)
             if (thing.what && thing.page >= 0)
@@ -743,7 +764,8 @@ const Kind kinds[] = {
         "PO:Action PC:Action PV:Action PI:Action *:*" }, // the others need a pointer
     { "Action", "自动执行的动作", "S:/GoTo/URI/Named/JavaScript/Thread/Trans/ Next:[*Action]|Action *:*" },
     { "Page", "页面", "AA:Events UserUnit:u *:*" },
-    { "Drawing", "页面", "Group:Group *:*", DRAWN_PAGE },
+    { "Drawing", "页面", "Group:Group Contents:[*Content]|Content *:*", DRAWN_PAGE },
+    { "Content", "页面内容", "*:*", -1, &Search::isPlainContent },
     // 7.8.3 and 8.6.5.6
     { "Resources", "资源", "ColorSpace:Defaults *:*" },
     { "Defaults", "默认颜色空间",
@@ -810,8 +832,7 @@ const Kind kinds[] = {
     { "Encoding", "字体编码", "Type:* BaseEncoding:* Differences:+ ~Length:-" },
     { "Program", "字体", "*:*", DRAWN_FONT },
     // 8.11
-    { "Properties", "图层", "~OCGs:[+Properties]|Properties ~VE:- ~P:/AnyOn/ *:*", -1,
-        &Search::isPlainLayer },
+    { "Properties", "图层", "OCGs:[*Properties]|Properties ~VE:- ~P:/AnyOn/ *:*", -1, &Search::isPlainLayer },
 };
 
 } // namespace
@@ -838,28 +859,5 @@ int kw_pdf_doubt_pages(fz_context *ctx, pdf_document *pdf, bool has_signed, kw_f
                 one.page ? kw_page_place(one.page) : std::string() });
         }
         return first;
-    });
-}
-
-bool kw_pdf_is_one_sided(fz_context *ctx, pdf_obj *annot)
-{
-    return isOnPaperAlone(ctx, annot) || kw_with_new<kw_pdf_part_walk>(ctx, [=](kw_pdf_part_walk *walk) {
-        walk->open = { { pdf_dict_get(ctx, annot, PDF_NAME(OC)), KIND_LAYER },
-            { pdf_dict_get(ctx, annot, PDF_NAME(AP)), KIND_LOOKS } };
-        return kw_pdf_find_part(ctx, walk, [=](const kw_pdf_part &part) {
-            return part.kind == KIND_LAYER
-                && !strncmp(pdf_dict_get_name(ctx, part.object, PDF_NAME(Type)), "OC", 2);
-        });
-    });
-}
-
-bool kw_pdf_shows_or_hides(fz_context *ctx, pdf_obj *outline)
-{
-    return kw_with_new<kw_pdf_part_walk>(ctx, [=](kw_pdf_part_walk *walk) {
-        walk->open.push_back({ outline, KIND_OUTLINE });
-        return kw_pdf_find_part(ctx, walk, [=](const kw_pdf_part &part) { // 12.6.4.11 and 12.6.4.13
-            const char *const does = pdf_dict_get_name(ctx, part.object, PDF_NAME(S));
-            return part.kind == KIND_ACTION && (!strcmp(does, "Hide") || !strcmp(does, "SetOCGState"));
-        });
     });
 }

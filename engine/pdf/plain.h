@@ -35,9 +35,4 @@ void kw_pdf_find_odd(fz_context *ctx, pdf_document *pdf, kw_pdf_oddities *found,
 // long as nobody `has_signed`. Answers the first such page, from 1, or 0. It may raise.
 int kw_pdf_doubt_pages(fz_context *ctx, pdf_document *pdf, bool has_signed, kw_findings *found);
 
-// Whether that annotation shows something on paper alone, or with a layer. It may raise.
-bool kw_pdf_is_one_sided(fz_context *ctx, pdf_obj *annot);
-// Whether actions below an entry of the outline show or hide something. It may raise.
-bool kw_pdf_shows_or_hides(fz_context *ctx, pdf_obj *outline);
-
 #endif

@@ -241,8 +241,7 @@ void judgeChanges(fz_context *ctx, pdf_document *pdf, ofd_provider *provider, kw
     };
     signature->open_parts = signedEnd(checked) < pdf->file_size ? KWPW_OPEN_LATER_STATE : 0;
     if (changes & PDF_PAGES_CHANGED) {
-        found->push_back({ changes & PDF_ATTACHED ? int(FILES_EXCHANGED) : int(KWPW_PAGES_CHANGED), {},
-            kw_pages_place(own.changed_pages) });
+        found->push_back({ KWPW_PAGES_CHANGED, {}, kw_pages_place(own.changed_pages) });
         return;
     }
     if (own.changes.untold)

@@ -230,6 +230,7 @@ struct Pictures {
     kw_pdf_part_walk walk;
     std::vector<Picture> all;
     std::vector<kw_pdf_stored_text> texts; // those that many threads can look at
+    std::vector<size_t> unusual;           // of these
 };
 
 void addPicture(fz_context *ctx, pdf_document *pdf, Pictures *pictures, pdf_obj *object)
@@ -298,11 +299,12 @@ void kw_pdf_state_samples(fz_context *ctx, pdf_document *pdf)
             }
             return false;
         });
-        for (const size_t i :
-            kw_pdf_find_unusual(pdf->file, pictures->texts, [=](size_t k, std::string_view text) {
+        pictures->unusual = kw_pdf_find_unusual(
+            pdf->file, pictures->texts, [=](size_t k, std::string_view text) {
                 const Picture &one = pictures->all[k];
                 return one.is_whole || text.size() > one.length + one.tags; // and its end
-            }))
+            });
+        for (const size_t i : pictures->unusual)
             if (!pictures->all[i].is_whole)
                 putSamples(ctx, pdf, pictures->all[i]);
     });

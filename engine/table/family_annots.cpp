@@ -124,7 +124,7 @@ int kwpw_document_has_screen_masks(kwpw_document *doc)
 int kwpw_document_has_masks(kwpw_document *doc)
 {
     bool any = false;
-    if (doc && doc->doc)
+    if (kwpw_count_pages(doc) > 0)
         kwpw_guard(doc, __func__, [&](fz_context *ctx) { any = kw_any_masked(ctx, doc->doc, true); });
     return any;
 }

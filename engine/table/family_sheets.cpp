@@ -34,7 +34,7 @@ struct kwpw_sheets {
     kw_pdf_sheets *sheets;
     std::string path;
     bool reaches; // some pages may draw beyond their edge
-    bool masked;  // some have masks
+    bool covers;  // some have masks
 
     std::map<int, bool> plain; // pages that were looked at
     int ahead = 1;             // how many are looked at next
@@ -169,8 +169,8 @@ void cutLeftOut(fz_context *ctx, const kwpw_sheets *sheets)
 {
     if (!sheets->doc->doc)
         return;
-    const bool partial = sheets->masked || kw_pdf_skips_letters(ctx, sheets->sheets)
-        || !kw_are_all_pages(ctx, sheets->doc->doc, sheets->put);
+    const bool partial = sheets->covers || !kw_are_all_pages(ctx, sheets->doc->doc, sheets->put)
+        || kw_pdf_skips_letters(ctx, sheets->sheets);
     if (partial || sheets->reaches)
         kw_pdf_cut_sheets(ctx, sheets->path.c_str(), partial);
 }
@@ -196,9 +196,9 @@ bool drawPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job)
         pdf_obj *form = kw_pdf_draw_form(ctx, sheets->sheets, list, job->bounds, &toPage);
         sheets->forms.push_back({ form, toPage });
     };
-    const bool masked = kw_has_masks(ctx, job->page),
-               isWhole = !masked && kw_pdf_device_can_write(ctx, job->list);
-    sheets->masked |= masked;
+    const bool isCovered = kw_has_masks(ctx, job->page),
+               isWhole = !isCovered && kw_pdf_device_can_write(ctx, job->list);
+    sheets->covers = sheets->covers || isCovered;
     if (isWhole) {
         sheets->reaches = sheets->reaches || kw_draws_beyond_edge(ctx, job->page);
         add(job->list);

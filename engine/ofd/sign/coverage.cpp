@@ -27,7 +27,7 @@ namespace {
 bool isOddFont(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
     fz_buffer *bytes = ofd_read_entry_buffer(ctx, doc, path.c_str());
-    const bool odd = bytes && kw_has_two_shapes(ctx, bytes);
+    const bool odd = bytes && (kw_has_two_shapes(ctx, bytes) || kw_changes_by_chance(ctx, bytes));
     fz_drop_buffer(ctx, bytes);
     return odd;
 }
@@ -69,6 +69,7 @@ struct Search {
     kw_findings *const found;
     std::map<std::string, std::string> shared = {}; // what each ID names
     std::set<std::string> files = {};               // of resources
+    std::map<std::string, std::pair<int, int>> spaces = { { "", { 3, INT_MAX } } }; // values, entries
 
     void run()
     {
@@ -97,6 +98,7 @@ struct Search {
             known_ids own;
             for (const std::string &file : files)
                 checkResources(ofd_part_path(ctx, doc, ofd_path_folder(part), file.c_str()), &own);
+            checkColors(part);
         }
     }
 
@@ -116,6 +118,21 @@ struct Search {
                 return doubt(rule, part);
     }
 
+    // Some programs take as many numbers as they need, others none.
+    void checkColors(const std::string &part)
+    {
+        const int usual = doc->default_colorspace;
+        const ofd_part_facts facts = ofd_facts_of(ctx, doc, part);
+        for (const auto &[id, values] : facts.noted.colors) {
+            const std::string space = !id.empty() ? plainId(id.c_str())
+                : usual < 0                       ? ""
+                                                  : std::to_string(usual);
+            const auto [components, entries] = spaces[space];
+            if (values > 0 ? values != components : -values > entries)
+                return doubt("颜色与它的颜色空间不符", part);
+        }
+    }
+
     // OFD.xml says which document is shown, together with the file of its current version. Both are open.
     void checkChoice()
     {
@@ -128,19 +145,31 @@ struct Search {
             checkLetters(file, PART_CONTENT);
     }
 
-    // Where letter case counts for nothing, one of the two takes the other's place.
+    // As some systems take it that unpack the package: neither letter case counts there, nor blanks and dots
+    // at a name's end, nor what follows a colon.
+    static std::string fileName(const std::string &part)
+    {
+        std::string name;
+        for (const std::string_view step : kw_split(part, '/')) {
+            const std::string_view own = step.substr(0, step.find(':'));
+            name += "/" + kw_ascii_lower(std::string(own.substr(0, own.find_last_not_of(" .") + 1)));
+        }
+        return name;
+    }
+
+    // One of two parts would take the other's place.
     void checkNames(const ofd_shown_parts &shown)
     {
         std::set<std::string> names;
         std::vector<std::string> others;
         for (const std::string &part : ofd_archive_parts(ctx, doc))
             if (part == "/OFD.xml" || shown.count(part))
-                names.insert(kw_ascii_lower(part));
+                names.insert(fileName(part));
             else
                 others.push_back(part);
         for (const std::string &part : others)
-            if (names.count(kw_ascii_lower(part)))
-                doubt("另一个部分的名称只有大小写不同", part);
+            if (names.count(fileName(part)))
+                doubt("解包后与另一个部分同名", part);
     }
 
     // GB/T 33190 (7.3, ST_ID) gives an ID once in a document: nobody says which of two things counts.
@@ -164,7 +193,14 @@ struct Search {
         const std::string folder = ofd_resource_base(file, tree.root);
         for (ofd_xml *list : kw_xml_children(tree.root))
             for (ofd_xml *item : kw_xml_children(list)) {
-                if (const char *id = fz_xml_att(item, "ID"))
+                const char *id = fz_xml_att(item, "ID"), *type = fz_xml_att(item, "Type");
+                if (id && fz_xml_is_tag(item, "ColorSpace"))
+                    spaces[plainId(id)] = { ofd_is_word(type, "GRAY") ? 1
+                            : ofd_is_word(type, "RGB")                ? 3
+                            : ofd_is_word(type, "CMYK")               ? 4
+                                                                      : 0,
+                        kw_xml_count_children(fz_xml_find_down(item, "Palette")) };
+                if (id)
                     note(fz_xml_tag(list) + std::string(" ") + plainId(id),
                         folder + ofd_take_content(ctx, kw_xml_element_to_buffer(ctx, item)), file, known);
                 const char *font = kw_xml_get_text(fz_xml_find_down(item, "FontFile")),
@@ -313,68 +349,15 @@ static bool coversOtherRoot(fz_context *ctx, ofd_document *doc, const ofd_covere
         [&](const auto &part) { return part.first != root && ofd_facts_of(ctx, doc, part.first).is_root; });
 }
 
-static std::vector<std::string> pagesBelow(fz_context *ctx, ofd_document *doc, const std::string &root)
+// Page numbers are free for anybody who writes a document of his own around the signed parts.
+static bool isSealedElsewhere(
+    ofd_document *doc, const ofd_covered_parts &covered, const ofd_signature *signature)
 {
-    const ofd_tree tree(ctx, doc, root);
-    std::vector<std::string> pages;
-    for (ofd_xml *page : ofd_page_elements(fz_xml_find_down(tree.root, "Pages")))
-        if (const char *location = fz_xml_att(page, "BaseLoc"))
-            pages.push_back(ofd_part_name(doc, ofd_part_path(ctx, doc, ofd_path_folder(root), location)));
-    return pages;
-}
-
-// What the pages below this root draw with, beside their own parts: whoever exchanges it exchanges them.
-static std::set<std::string> looksBelow(fz_context *ctx, ofd_document *doc, const std::string &root)
-{
-    const ofd_tree tree(ctx, doc, root);
-    std::set<std::string> looks = { ofd_path_folder(root) }; // where what they name lies
-    for (ofd_xml *node : kw_xml_children(fz_xml_find_down(tree.root, "CommonData")))
-        if (!fz_xml_is_tag(node, "MaxUnitID"))
-            looks.insert(ofd_take_content(ctx, kw_xml_element_to_buffer(ctx, node)));
-    return looks;
-}
-
-// Another version of this document, where one of the two has all pages of the other and then some. The seal
-// stands in both, and speaks of its own. What a shorter one has left out may change how its pages look. 0 when
-// it is none.
-static int judgeContinuedVersion(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered)
-{
-    if (doc->active->versions.size() < 2 || covered.count(ofd_part_name(doc, doc->active->doc_root)))
-        return 0;
-    const std::set<std::string> looks = looksBelow(ctx, doc, doc->active->doc_root);
-    std::vector<std::string> shown;
-    for (const fixpage *page : doc->pages)
-        shown.push_back(ofd_part_name(doc, page->path));
-    for (const std::string &root : ofd_version_roots(ctx, doc)) {
-        if (!covered.count(ofd_part_name(doc, root)))
-            continue;
-        const std::vector<std::string> pages = pagesBelow(ctx, doc, root);
-        const size_t shared = std::min(pages.size(), shown.size());
-        if (shared == 0 || !std::equal(pages.begin(), pages.begin() + long(shared), shown.begin()))
-            continue;
-        const std::set<std::string> signedLooks = looksBelow(ctx, doc, root);
-        return pages.size() > shown.size() ? LONGER_VERSION
-            : std::includes(looks.begin(), looks.end(), signedLooks.begin(), signedLooks.end())
-            ? CONTINUED_VERSION
-            : PARTLY_COVERED;
-    }
-    return 0;
-}
-
-// Page numbers are free for anybody who writes a document of his own around the signed parts. Where the
-// signature names no document, its seal stands on a page that is signed.
-static bool isSealedElsewhere(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered,
-    const ofd_signature *signature, bool is_continued)
-{
-    std::unordered_set<int> sealed;
-    for (const ofd_page_signature &stamp : signature->stamps)
-        sealed.insert(stamp.page_id);
-    const auto isOpen = [&](const fixpage *page) { // several pages may share a number
-        return sealed.count(page->id) && !covered.count(ofd_part_name(doc, page->path));
-    };
-    return std::any_of(doc->pages.begin(), doc->pages.end(), isOpen)
-        || (!is_continued && !covered.count(ofd_part_name(doc, doc->active->doc_root))
-            && coversOtherRoot(ctx, doc, covered));
+    return std::any_of(doc->pages.begin(), doc->pages.end(), [&](const fixpage *page) {
+        const auto isOn = [=](const ofd_page_signature &stamp) { return stamp.page_id == page->id; };
+        return std::any_of(signature->stamps.begin(), signature->stamps.end(), isOn)
+            && !covered.count(ofd_part_name(doc, page->path));
+    });
 }
 
 static std::string openPartsText(int open)
@@ -403,6 +386,11 @@ void ofd_judge_coverage(
                 signature->open_annotations.insert(name);
         }
     }
+    const pagewell *body = doc->active;
+    const std::string named = ofd_part_name(doc, body->named_root);
+    const bool isOlder = body->current_version >= 0 && !body->versions[size_t(body->current_version)].current;
+    if (!isOlder && !openPart[PART_CONTENT] && !covered.count(named)) // some programs pass over the versions
+        openPart[PART_CONTENT] = &named;
     signature->coverage_known = true;
     const bool coversInformation = covered.count("/OFD.xml");
     signature->open_parts = (openPart[PART_ANNOTATION] ? KWPW_OPEN_ANNOTATIONS : 0)
@@ -411,17 +399,13 @@ void ofd_judge_coverage(
         | (coversInformation || ofd_count_custom_data(ctx, doc) < 1 ? 0 : KWPW_OPEN_DATA);
     const std::string *open = openPart[openPart[PART_PAGE] ? PART_PAGE : PART_CONTENT];
     const bool whole = !open && !ofd_archive_is_undecided(doc->archive);
-    const auto coversOther = [&] { return coversOtherRoot(ctx, doc, covered); };
     kw_findings *found = &signature->findings;
     // Whoever may change the choice could have another of the covered documents shown in place of this one.
-    const int continued = whole ? 0 : judgeContinuedVersion(ctx, doc, covered);
-    if (!whole && (!coversPage || isSealedElsewhere(ctx, doc, covered, signature, continued)))
-        found->push_back({ (doc->bodies.size() > 1 || doc->active->versions.size() > 1) && coversOther()
-                ? OTHER_VERSION
-                : OTHER_DOCUMENT });
-    else if (continued && continued != PARTLY_COVERED)
-        found->push_back({ continued });
-    else if (!whole || (!coversChoice(ctx, doc, covered) && coversOther()))
+    if (!whole && (!coversPage || isSealedElsewhere(doc, covered, signature)))
+        found->push_back({ OTHER_DOCUMENT });
+    else if (!covered.count(ofd_part_name(doc, body->doc_root)) && coversOtherRoot(ctx, doc, covered))
+        found->push_back({ OTHER_VERSION });
+    else if (!whole || (!coversChoice(ctx, doc, covered) && coversOtherRoot(ctx, doc, covered)))
         found->push_back({ PARTLY_COVERED, open ? "不受该签章保护" : "", open ? *open : "" });
     const kw_findings readings = findOtherReadings(ctx, doc);
     found->insert(found->end(), readings.begin(), readings.end());
@@ -536,7 +520,12 @@ bool ofd_are_annots_sealed(fz_context *ctx, ofd_document *doc)
     for (const auto &[name, role] : shown)
         if (role == PART_ANNOTATION)
             changing.push_back(name);
+    const std::string &root = doc->active->doc_root;
     if (changing.empty()) // the document has to name their list first
-        changing.push_back(doc->active->doc_root);
-    return ofd_is_sealed(ctx, doc, changing);
+        changing.push_back(root);
+    // So it does since the first one came, and what is stored will be broken.
+    const bool breaks = ofd_entry_state(ofd_lookup_entry(doc, root.c_str())) == ENTRY_CHANGED
+        && std::any_of(doc->signatures.begin(), doc->signatures.end(),
+            [&](const ofd_signature *signature) { return ofd_names_part(ctx, doc, signature, root); });
+    return breaks || ofd_is_sealed(ctx, doc, changing);
 }

@@ -227,21 +227,14 @@ static KnownPart *knownPart(fz_context *ctx, ofd_document *doc, const ofd_zip_en
 
 // ---- what parts say ----
 
-// Few parts need to be parsed for this, and of pages the head is enough. Most are no annotations, and nobody
-// asks these whether they tell about printing.
+// Few parts need to be parsed for this, and of pages the head is enough.
 static void readFacts(fz_context *ctx, const unsigned char *data, size_t length, ofd_part_facts *facts)
 {
-    const int mostDigits = 8; // together: below that no place is lost
-    const char annots[] = "PageAnnot";
-    const bool mayBeAnnots = memmem(data, std::min<size_t>(length, 400), annots, strlen(annots));
-    for (const char *name : { "Substitution", "BlendMode", "TQMask" })
-        facts->substitutes = facts->substitutes
-            || ((!mayBeAnnots || *name == 'S') && kw_xml_may_mention(data, length, name));
-    ofd_longest_numbers = {};
+    const int mostDigits = 8; // of numbers and their matrices: below that no part of a place is lost
+    ofd_noted = {};
     facts->letter = kw_xml_by_the_letter(data, length, OFD_NAMESPACE_HOST, ofd_schema);
-    facts->is_far = ofd_longest_numbers.matrix + ofd_longest_numbers.place > mostDigits;
-    facts->tells_printing = !mayBeAnnots || kw_xml_may_mention(data, length, "Print")
-        || kw_xml_may_mention(data, length, "RectMask");
+    facts->letter |= ofd_noted.matrix + ofd_noted.place > mostDigits ? XML_MISWRITTEN : 0;
+    facts->noted = std::move(ofd_noted);
     const bool mayBeRoot = facts->letter & XML_HAS_COMMON_DATA, mayBePage = facts->letter & XML_HAS_PAGE_RES;
     ofd_xml *tree = mayBePage && !mayBeRoot ? ofd_parse_page_head(ctx, data, length, "PageRes") : nullptr;
     tree = tree || !(mayBePage || mayBeRoot) ? tree : ofd_parse_bytes(ctx, data, length);
@@ -272,17 +265,6 @@ const ofd_part_facts &ofd_facts_of(
             known->looked_into = true;
     }
     return *facts;
-}
-
-bool ofd_has_one_sided_annots(fz_context *ctx, ofd_document *doc, const std::string &path)
-{
-    const ofd_part_facts facts = ofd_facts_of(ctx, doc, path);
-    const ofd_tree tree(ctx, doc, facts.tells_printing && !facts.substitutes ? path : "");
-    bool found = facts.substitutes;
-    for (ofd_xml *node : kw_xml_children(tree.root))
-        found = found || ofd_is_false(fz_xml_att(node, "Print"))
-            || ofd_text(fz_xml_att(node, "Subtype")) == "RectMask";
-    return found;
 }
 
 // ---- digests ----

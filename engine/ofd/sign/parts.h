@@ -5,6 +5,7 @@
 #include "crypto/der.h"
 #include "engine/fitz/zip_reader.h"
 #include "engine/ofd/package.h"
+#include "engine/ofd/read/elements.h"
 #include "engine/ofd/sign/provider.h"
 #include "engine/records/findings.h"
 
@@ -57,18 +58,14 @@ void ofd_digest_ahead(
 
 // What an XML part says of others, and how it says it.
 struct ofd_part_facts {
-    bool is_root = false;     // it can be opened as a document: OFD.xml alone decides which of them is shown
-    bool substitutes = false; // printers or other programs may show something else of it
-    bool tells_printing = false;
-    bool is_far = false; // its numbers are so long that a part of some place may be lost
-    int letter = 0;                          // kw_xml_letter
+    bool is_root = false; // it can be opened as a document: OFD.xml alone decides which of them is shown
+    int letter = 0;       // kw_xml_letter
+    ofd_noted_values noted;
     std::vector<std::string> page_resources; // the files that a page or template names, as it names them
 };
 // Holds as long as the archive, or the statement.
 const ofd_part_facts &ofd_facts_of(
     fz_context *ctx, ofd_document *doc, const std::string &path, ofd_part_facts &&room = ofd_part_facts());
-// Whether it may have annotations for one of screen and paper.
-bool ofd_has_one_sided_annots(fz_context *ctx, ofd_document *doc, const std::string &path);
 // What the archive's file says beside its directory.
 const ofd_zip_walk &ofd_walk_archive(fz_context *ctx, ofd_document *doc);
 

@@ -58,24 +58,21 @@ static fz_image *readPicture(fz_context *ctx, der_bytes picture)
     }).value;
 }
 
-fz_image *ofd_seal_picture(
-    fz_context *ctx, ofd_document *doc, ofd_signature *signature, const ofd_signature_files *known)
+fz_image *ofd_seal_picture(fz_context *ctx, ofd_document *doc, ofd_signature *signature)
 {
     if (signature->picture_read)
         return signature->picture;
-    ofd_signature_files read;
+    ofd_signature_files files;
     der_bytes type, data;
     // Nobody checks a seal that lies beside a plain signature.
-    if (signature->plain || (!known && ofd_read_signature_files(ctx, doc, signature->path, &read)))
+    if (signature->plain || ofd_read_signature_files(ctx, doc, signature->path, &files))
         return nullptr;
-    const ofd_signature_files &files = known ? *known : read;
     if (files.signed_value.empty() && (doc->progressive || doc->encryption_state != KWPW_UNPROTECTED))
         return nullptr; // it may still come
     signature->picture_read = true;
     // Without this anybody could list a "signature" that paints over the page.
     signature->value_state = ofd_judge_value(ctx, doc, *signature, files);
-    if (signature->value_state == VALUE_WRONG || signature->value_state == VALUE_MISSING
-        || !ses_read_picture(der_from(files.seal), &type, &data))
+    if (signature->value_state != VALUE_SOUND || !ses_read_picture(der_from(files.seal), &type, &data))
         return nullptr;
     signature->picture = readPicture(ctx, data);
     return signature->picture;
@@ -179,10 +176,7 @@ static void drawPicture(fz_context *ctx, ofd_run_context *run, ofd_page *page, o
 static void drawSeal(fz_context *ctx, ofd_run_context *run, ofd_page *page, ofd_signature *signature,
     const ofd_page_signature *stamp)
 {
-    fz_image *picture = ofd_seal_picture(ctx, page->doc, signature);
-    // Of a wrong seal the picture stays in sight where its signer has put it there, whoever that is.
-    if (signature->crossed && signature->value_state != VALUE_SOUND)
-        picture = nullptr;
+    fz_image *const picture = ofd_seal_picture(ctx, page->doc, signature);
     if (picture && !signature->by_annot)
         drawPicture(ctx, run, page, signature, stamp, picture);
     const bool wrong = signature->crossed || signature->value_state == VALUE_WRONG;

@@ -19,9 +19,8 @@ kw_finding<int> ofd_find_two_faced_page(fz_context *ctx, ofd_document *doc, cons
 
 // The annotation that shows a signature is known once its page is loaded: this loads them. It may raise.
 void ofd_seek_annot(fz_context *ctx, ofd_document *doc, ofd_signature *signature);
-// Whether the pages show another picture than the seal's, or too little of it.
-kw_finding<bool> ofd_lacks_seal(
-    fz_context *ctx, ofd_document *doc, ofd_signature *signature, const ofd_signature_files &files);
+// Whether nobody sees it.
+kw_finding<bool> ofd_lacks_seal(fz_context *ctx, ofd_document *doc, ofd_signature *signature);
 // Whether a new one would be seen, before anybody signs.
 bool ofd_would_show_seal(fz_context *ctx, ofd_document *doc, const ofd_sign_request &request);
 

@@ -23,8 +23,7 @@ enum ofd_seal_printing { SEAL_NOT_PRINTED, SEAL_PRINTED, SEAL_PRINTED_GRAY }; //
 
 // What the signed value says without a provider, who alone knows whom to trust.
 enum ofd_value_state {
-    VALUE_UNKNOWN, // made in a way that only the provider understands
-    VALUE_SOUND,
+    VALUE_SOUND,   // or made in a way that only the provider understands
     VALUE_WRONG,   // made by nobody, or for something else
     VALUE_MISSING, // the signature names none
 };
@@ -43,7 +42,7 @@ struct ofd_signature {
     bool annot_sought = false;
     fz_image *picture = nullptr; // of the seal, once it was drawn
     bool picture_read = false;
-    ofd_value_state value_state = VALUE_UNKNOWN; // once the picture was read
+    ofd_value_state value_state = VALUE_SOUND; // once the picture was read
 
     // Of the last check: what it found, what that means, in words for the user, and kwpw_open_parts.
     kw_findings findings;

@@ -111,9 +111,7 @@ static std::string digestAsStated(const std::string &xml, der_bytes stated)
 ofd_value_state ofd_judge_value(const ofd_signature_files &files, const std::string &digest)
 {
     const int code = checkSealed(files, digest);
-    return code == SES_UNSUPPORTED       ? VALUE_UNKNOWN
-        : code && !isOfAnotherTime(code) ? VALUE_WRONG
-                                         : VALUE_SOUND;
+    return code && code != SES_UNSUPPORTED && !isOfAnotherTime(code) ? VALUE_WRONG : VALUE_SOUND;
 }
 
 ofd_value_state ofd_judge_value(
@@ -123,8 +121,7 @@ ofd_value_state ofd_judge_value(
         return VALUE_MISSING;
     const std::string digest = digestAsStated(
         ofd_read_part(ctx, doc, signature.path), ses_find_digest(der_from(files.signed_value)));
-    const ofd_value_state state = digest.empty() ? VALUE_WRONG : ofd_judge_value(files, digest);
-    return state == VALUE_SOUND && !digest_method(files.check_method) ? VALUE_UNKNOWN : state;
+    return digest.empty() ? VALUE_WRONG : ofd_judge_value(files, digest);
 }
 
 // A provider that overlooks the digest would let a signature pass for every document.
@@ -195,22 +192,18 @@ static void judgeValue(fz_context *ctx, ofd_document *doc, ofd_provider *provide
         found->push_back({ SES_BAD_SIGNATURE });
 }
 
-static void judgeLooks(
-    fz_context *ctx, ofd_document *doc, ofd_signature *signature, const ofd_signature_files &files)
+static void judgeLooks(fz_context *ctx, ofd_document *doc, ofd_signature *signature)
 {
     kw_findings *found = &signature->findings;
     const auto judge = [found](const auto &answer, int code, const char *question) {
         if (answer.untold)
             found->push_back(kw_untold(answer.untold, question));
         else if (answer.value)
-            found->push_back({ code, "", code == OTHER_PICTURE ? "" : kw_page_place(answer.value) });
+            found->push_back({ code, "", code == SEAL_UNSEEN ? "" : kw_page_place(answer.value) });
     };
     judge(ofd_find_covered_page(ctx, doc, signature), TEXT_COVERED, "批注是否遮盖了文档内容");
     judge(ofd_find_covered_page(ctx, doc, signature, true), MASKED, "遮罩是否遮盖了文档内容");
-    const bool isElsewhere = std::any_of(found->begin(), found->end(),
-        [](const kw_found &each) { return each.code == LONGER_VERSION; }); // so may be its page
-    if (!signature->plain && !isElsewhere)
-        judge(ofd_lacks_seal(ctx, doc, signature, files), OTHER_PICTURE, "页面上的图案是不是这枚印章的图样");
+    judge(ofd_lacks_seal(ctx, doc, signature), SEAL_UNSEEN, "页面上能否看到印章");
     judge(ofd_find_two_faced_page(ctx, doc, signature), TWO_FACED, "打印的内容与屏幕上显示的是否相同");
 }
 
@@ -235,7 +228,7 @@ static void verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, o
         return;
     ofd_judge_coverage(ctx, doc, covered, signature);
     if (!kw_any_wrong(*found))
-        judgeLooks(ctx, doc, signature, files);
+        judgeLooks(ctx, doc, signature);
     kw_pdf_value_info info;
     readValue(files, "", &info);
     if (info.weak_digest || covered.begin()->second.size() < strong_digest_size)
