@@ -360,6 +360,12 @@ TEST_F(Copies, AreReadBack)
     package.page("");
     package.part("Doc_0/Attachs/a.ofd", readFile(titled("王建国")));
     EXPECT_TRUE(isRefused(package.file("attached.ofd")));
+    for (const std::string &words :
+        { std::string("\x8b\x73\xfa\x5e\xfd\x56"), // in two bytes each, or as in China
+            std::string("\xcd\xf5\xbd\xa8\xb9\xfa") }) {
+        package.part("Doc_0/Attachs/a.ofd", "\xd0\xcf\x11 " + words);
+        EXPECT_TRUE(isRefused(package.file("old.ofd"))) << words;
+    }
     EXPECT_TRUE(isRefused(writeFile("plain.txt", "一 王建国")));
 }
 
