@@ -155,7 +155,9 @@ static kwpw_result openFile(const char *file, kwpw_document **out)
         kwpw_close_document(doc);
         return kwpw_fail_to_open();
     }
+    const bool isTorn = doc->damage.torn; // the list of its objects, which nobody reads again
     kwpw_set_document(doc, opened, type);
+    doc->damage.torn = isTorn;
     const kwpw_result result = kwpw_activate_body(doc);
     if (result != KWPW_OK) {
         kwpw_close_document(doc);
