@@ -430,7 +430,7 @@ struct Search {
         if (!only_doubts && pdf_is_stream(ctx, picture))
             expectSamples(picture, packing);
         if (pdf_to_bool(ctx, get(picture, "ImageMask")))
-            return isFull;
+            return isFull && !is(packing, "JPXDecode") && !is(packing, "DCTDecode");
         pdf_obj *const mask = get(picture, "SMask"); // 11.6.5.2: such a one has the same size
         if (!isFull
             || (get(mask, "Matte")
@@ -621,8 +621,8 @@ struct Search {
             const bool byCodes = (shown->flags & (symbolic | other)) == symbolic;
             bool fit = shown->is_embedded
                 || !(get(about, "FontFile") || get(about, "FontFile2") || get(about, "FontFile3"));
-            for (int code = '!'; code < 256 && fit; ++code)
-                fit = !letters[size_t(code)]
+            for (int code = 1; code < 256 && fit; ++code)
+                fit = !letters[size_t(code)] || code == ' '
                     || kw_has_one_shape(ctx, shown->font, byCodes || !names[code] ? code : 0, names[code],
                         pdf_font_cid_to_gid(ctx, shown, code));
             return fit;
@@ -646,8 +646,8 @@ struct Search {
             || (file && !is(get(font, "Subtype"), "TrueType")
                 && !is(get(inner, "Subtype"), "CIDFontType2")) // 9.9.1
             || !isInOrder(get(inner, "W")) || get(inner, "W2")
-            || (inner && !files
-                && (pdf_is_stream(ctx, get(inner, "CIDToGIDMap")) || !isOfCollection(font, inner))))
+            || (!file && pdf_is_stream(ctx, get(inner, "CIDToGIDMap"))) // 9.7.4.2
+            || (inner && !files && !isOfCollection(font, inner)))
             note(current, IS_DRAWN, strange);
         return !old || !changesByChance(old);
     }
