@@ -780,7 +780,8 @@ struct Search {
         for (size_t looked = 0; looked < things.size();) {
             while (looked < things.size()) {
                 kw_step(ctx, 0, 0);
-                lookAt(int(looked++));
+                if (const int thing = int(looked++); !kw_draw_if_found(ctx, [&] { lookAt(thing); }))
+                    note(thing, IS_DRAWN, "有内容无法读取");
             }
             readDrawings();
         }
@@ -815,7 +816,9 @@ const Kind kinds[] = {
     { "Events", "自动执行的动作", "*:Action" },
     { "Visits", "自动执行的动作",
         "PO:Action PC:Action PV:Action PI:Action *:*" }, // the others need a pointer
-    { "Action", "自动执行的动作", "S:/GoTo/URI/Named/JavaScript/Thread/Trans/ Next:[*Action]|Action *:*" },
+    { "Action", "自动执行的动作",
+        "S:/GoTo/Named/JavaScript/Thread/Trans/ N:/NextPage/PrevPage/FirstPage/LastPage/ "
+        "Next:[*Action]|Action *:*" },
     { "Page", "页面", "AA:Events UserUnit:u *:*" },
     { "Drawing", "页面", "Group:Group Contents:[*Content]|Content *:*", DRAWN_PAGE },
     { "Content", "页面内容", "*:*", -1, &Search::isPlainContent },
