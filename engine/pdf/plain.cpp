@@ -208,6 +208,8 @@ struct Search {
                 pattern = patternOf(kinds->entries, key, &mild);
             if (pattern.empty())
                 pattern = patternOf(kind.entries, "*", &mild);
+            if (only_doubts && (pattern.empty() || pattern == "+"))
+                continue;
             const bool isOwn = strpbrk(key, ".:_") || !strncmp(key, "XX", 2),
                        leadsNowhere = pattern != "*" && pdf_is_null(ctx, value);
             // For MuPDF such an entry is there (7.3.10).
@@ -511,6 +513,8 @@ struct Search {
     // 8.7.3.1: nobody knows which cell lies above the next one.
     bool isPlainTile(pdf_obj *tile)
     {
+        if (only_doubts)
+            return true;
         const fz_rect box = pdf_dict_get_rect(ctx, tile, PDF_NAME(BBox));
         const float slip = 1.001f, across = std::fabs(pdf_dict_get_real(ctx, tile, PDF_NAME(XStep))),
                     down = std::fabs(pdf_dict_get_real(ctx, tile, PDF_NAME(YStep)));
@@ -527,6 +531,8 @@ struct Search {
     // 8.7.4.5: MuPDF knows the colours of 256 places, and mixes them between.
     bool isPlainShading(pdf_obj *shading)
     {
+        if (only_doubts)
+            return true;
         pdf_obj *const functions = get(shading, "Function"), *const decode = get(shading, "Decode"),
                        *const range = decode ? decode : get(shading, "Domain");
         const int last = pdf_array_len(ctx, range) - 1, count = pdf_array_len(ctx, functions);
