@@ -694,6 +694,10 @@ int ofd_make_pages(
             fz_always(ctx) fz_drop_page(ctx, page);
             fz_catch(ctx) fz_rethrow(ctx);
         }
+        for (ofd_written_font *font : ofd_written_fonts(writer)) // others are found by their names
+            if (font->embed
+                && kw_tells_covered(ctx, ofd_covered_text(writer), kw_for_programs, font->name.c_str()))
+                font->name = "Font" + std::to_string(font->id);
         addOutline(ctx, *making);
         addBookmarks(ctx, *making);
         if (package)
