@@ -2,9 +2,11 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/fitz/util.h"
+#include "engine/ofd/read/open.h"
 #include "engine/pdf/covered_text.h"
 #include "engine/pdf/letters.h"
 #include "engine/pdf/masks.h"
+#include "engine/pdf/whole_page.h"
 
 #include <algorithm>
 #include <cstring>
@@ -389,6 +391,52 @@ void addSecret(fz_context *ctx, const kw_covered_text &covered, const std::u32st
     });
 }
 
+// Too much for some who read them, whatever they came from.
+bool isLarge(int64_t width, int64_t height) { return width * height > 1 << 26; }
+
+bool hasLargePicture(fz_context *ctx, fz_archive *package)
+{
+    for (int i = 0; i < fz_count_archive_entries(ctx, package); ++i) {
+        const char *const name = fz_list_archive_entry(ctx, package, i), *const file = strstr(name, "/Res/");
+        if (!file || !strncmp(file, "/Res/font_", 10))
+            continue;
+        bool is = true; // unless its first bytes say otherwise
+        fz_var(is);
+        fz_try(ctx)
+            kw_with(ctx, fz_read_archive_entry(ctx, package, name), fz_drop_buffer, [&](fz_buffer *bytes) {
+                kw_with(ctx, fz_new_image_from_buffer(ctx, bytes), fz_drop_image,
+                    [&](fz_image *image) { is = isLarge(image->w, image->h); });
+            });
+        fz_catch(ctx) { }
+        if (is)
+            return true;
+    }
+    return false;
+}
+
+bool hasLargePicture(fz_context *ctx, pdf_document *pdf, int page)
+{
+    pdf_obj *const drawings = pdf_dict_getp(ctx, pdf_lookup_page_obj(ctx, pdf, page), "Resources/XObject");
+    for (int i = 0; i < pdf_dict_len(ctx, drawings); ++i) {
+        pdf_obj *const one = pdf_dict_get_val(ctx, drawings, i);
+        if (isLarge(
+                pdf_dict_get_int(ctx, one, PDF_NAME(Width)), pdf_dict_get_int(ctx, one, PDF_NAME(Height))))
+            return true;
+    }
+    return false;
+}
+
+void readPictures(fz_context *ctx, fz_document *written)
+{
+    pdf_document *const pdf = pdf_document_from_fz_document(ctx, written);
+    const ofd_document *const ofd = ofd_document_from_fz_document(written);
+    const int count = ofd && !hasLargePicture(ctx, ofd->archive) ? 0 : fz_count_pages(ctx, written);
+    for (int i = 0; i < count; ++i)
+        if (!pdf || hasLargePicture(ctx, pdf, i))
+            kw_with(ctx, fz_load_page(ctx, written, i), fz_drop_page,
+                [&](fz_page *page) { fz_drop_display_list(ctx, kw_record_whole_page(ctx, page)); });
+}
+
 } // namespace
 
 void kw_add_secrets(
@@ -430,5 +478,17 @@ void kw_read_back(fz_context *ctx, fz_stream *file, const kw_secrets &secrets)
         for (const std::u32string &secret : secrets)
             search->begins[secret[0]].push_back(&secret);
         checkFile(ctx, file, search);
+    });
+}
+
+void kw_read_pictures_back(fz_context *ctx, fz_output *written, bool package)
+{
+    fz_flush_output(ctx, written);
+    const auto open = [=](fz_stream *file) {
+        return package ? &ofd_open_document_with_stream(ctx, file, 0)->super
+                       : &pdf_open_document_with_stream(ctx, file)->super;
+    };
+    kw_with(ctx, fz_stream_from_output(ctx, written), fz_drop_stream, [&](fz_stream *file) {
+        kw_with(ctx, open(file), fz_drop_document, [&](fz_document *doc) { readPictures(ctx, doc); });
     });
 }

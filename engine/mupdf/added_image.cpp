@@ -303,12 +303,26 @@ pdf_obj *addInDeviceColors(fz_context *ctx, pdf_document *pdf, fz_image *image)
         [=](fz_image *shown) { return __real_pdf_add_image(ctx, pdf, shown); });
 }
 
+// Of what is packed by rows that end where they are damaged, or lacks some, each reader makes something else.
+bool isCutOff(fz_context *ctx, const fz_image *image)
+{
+    fz_compressed_buffer *const file = fz_compressed_image_buffer(ctx, const_cast<fz_image *>(image));
+    if (!file || image->imagemask || file->params.type == FZ_IMAGE_JPEG || file->params.type == FZ_IMAGE_JPX)
+        return false;
+    const size_t length = (size_t(image->w) * image->n * image->bpc + 7) / 8 * size_t(image->h);
+    const int predictor = file->params.type == FZ_IMAGE_FLATE ? file->params.u.flate.predictor : 0;
+    return (file->params.type == FZ_IMAGE_FAX && file->params.u.fax.k >= 0)
+        || (predictor > 2 && predictor < 10)
+        || kw_with(ctx, fz_open_image_decomp_stream_from_buffer(ctx, file, nullptr), fz_drop_stream,
+            [=](fz_stream *samples) { return fz_skip(ctx, samples, length) < length; });
+}
+
 thread_local kw_added_images *added_images = nullptr;
 
 pdf_obj *addPacked(fz_context *ctx, pdf_document *pdf, fz_image *image)
 {
     const bool photo = isPhotoWithProfile(ctx, image);
-    const bool converted = !photo && hasOtherColors(ctx, image->colorspace);
+    const bool converted = !photo && (hasOtherColors(ctx, image->colorspace) || isCutOff(ctx, image));
     pdf_obj *added = photo ? addWithProfile(ctx, pdf, image)
         : converted        ? addInDeviceColors(ctx, pdf, image)
                            : __real_pdf_add_image(ctx, pdf, image);

@@ -1,6 +1,7 @@
 #include "engine/pdf/plain.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/lost_pictures.h"
 #include "engine/fitz/progress.h"
 #include "engine/fitz/two_shapes.h"
 #include "engine/mupdf/annot_borders.h"
@@ -62,6 +63,7 @@ struct Thing {
     std::string rule = {};
     std::vector<int> users = {}; // what draws with it
     std::bitset<256> letters = {}; // that are seen of a font
+    size_t samples = 0, tags = 0;  // bytes of a picture, and those that tell how its rows are packed
 };
 
 bool isOnPaperAlone(fz_context *ctx, pdf_obj *annot)
@@ -230,9 +232,13 @@ struct Search {
     };
     Colours coloursOf(pdf_obj *space)
     {
-        return kw_with(ctx, pdf_load_colorspace(ctx, space), fz_drop_colorspace, [=](fz_colorspace *all) {
-            return Colours{ fz_colorspace_n(ctx, all), fz_colorspace_is_indexed(ctx, all) != 0 };
+        Colours found = {};
+        kw_draw_if_found(ctx, [&] {
+            kw_with(ctx, pdf_load_colorspace(ctx, space), fz_drop_colorspace, [&](fz_colorspace *all) {
+                found = { fz_colorspace_n(ctx, all), fz_colorspace_is_indexed(ctx, all) != 0 };
+            });
         });
+        return found;
     }
 
     // ---- drawings ----
@@ -273,12 +279,12 @@ struct Search {
             note(thing, IS_DRAWN, wrongColour);
     }
 
-    bool addStored(pdf_obj *content, kw_pdf_stored_text *text)
+    bool addStored(pdf_obj *content, kw_pdf_stored_text *text, bool is_picture)
     {
         bool all = pdf_is_array(ctx, content);
         for (int i = 0; i < pdf_array_len(ctx, content) && all; ++i)
-            all = addStored(pdf_array_get(ctx, content, i), text);
-        return all || kw_pdf_add_stored(ctx, pdf, content, text);
+            all = addStored(pdf_array_get(ctx, content, i), text, false);
+        return all || kw_pdf_add_stored(ctx, pdf, content, text, is_picture);
     }
 
     // What only MuPDF can make out. Others may show what is lost here.
@@ -288,6 +294,13 @@ struct Search {
         pdf_obj *const content = contentOf(thing);
         if (!content)
             return;
+        if (thing.samples) {
+            const size_t there = kw_with(ctx, pdf_open_stream(ctx, content), fz_drop_stream,
+                [&](fz_stream *samples) { return fz_skip(ctx, samples, thing.samples); });
+            if (there < thing.samples)
+                note(drawings[drawing], IS_DRAWN, "图片的数据不完整");
+            return;
+        }
         kw_pdf_take_lost();
         fz_stream *const stream = thing.drawn == DRAWN_PAGE ? pdf_open_contents_stream(ctx, pdf, content)
                                                             : pdf_open_stream(ctx, content);
@@ -324,10 +337,14 @@ struct Search {
         texts.assign(drawings.size(), {});
         words.assign(drawings.size(), {});
         for (size_t i = 0; i < drawings.size(); ++i)
-            if (!addStored(contentOf(things[size_t(drawings[i])]), &texts[i]))
+            if (!addStored(
+                    contentOf(things[size_t(drawings[i])]), &texts[i], things[size_t(drawings[i])].samples))
                 texts[i].clear();
         unusual = kw_pdf_find_unusual(pdf->file, texts, [this](size_t i, std::string_view text) {
-            words[i] = kw_pdf_read_words(text, things[size_t(drawings[i])].drawn, !only_doubts);
+            const Thing &thing = things[size_t(drawings[i])];
+            if (thing.samples)
+                return text.size() > thing.samples + thing.tags; // and its end
+            words[i] = kw_pdf_read_words(text, thing.drawn, !only_doubts);
             return !texts[i].empty();
         });
         for (const size_t i : unusual)
@@ -364,6 +381,36 @@ struct Search {
         return true;
     }
 
+    // 7.4: all its samples are there, and all readers unpack them in one way. Photos know theirs.
+    void expectSamples(pdf_obj *picture, pdf_obj *packing)
+    {
+        if (is(packing, "DCTDecode") || is(packing, "JPXDecode") || is(packing, "JBIG2Decode"))
+            return;
+        pdf_obj *const all = get(picture, "DecodeParms"),
+                       *const how = pdf_is_array(ctx, all)
+            ? pdf_array_get(ctx, all, pdf_array_len(ctx, all) - 1)
+            : all,
+                       *const colours = get(picture, "ColorSpace");
+        const int predictor = pdf_dict_get_int(ctx, how, PDF_NAME(Predictor)), least = 10; // of those by rows
+        if (is(packing, "ASCII85Decode") || is(packing, "ASCIIHexDecode")
+            || (predictor > 2 && predictor < least)
+            || (is(packing, "CCITTFaxDecode") && pdf_dict_get_int(ctx, how, PDF_NAME(K)) >= 0)
+            || (pdf_is_array(ctx, get(picture, "Filter")) && pdf_is_dict(ctx, all)))
+            note(current, IS_DRAWN, "图片的数据有几种读法");
+        const auto number = [=](const char *key) {
+            return size_t(std::max(pdf_to_int(ctx, get(picture, key)), 0));
+        };
+        const size_t bits = colours ? number("BitsPerComponent") * size_t(coloursOf(colours).count) : 1;
+        Thing &thing = things[size_t(current)];
+        thing.drawn = DRAWN_FORM;
+        thing.tags = predictor < least ? 0 : number("Height");
+        thing.samples = (number("Width") * bits + 7) / 8 * number("Height");
+        if (thing.samples)
+            drawings.push_back(current);
+        else
+            note(current, IS_DRAWN, "图片的数据不完整");
+    }
+
     // 8.9.5.1
     bool isPlainPicture(pdf_obj *picture)
     {
@@ -380,9 +427,15 @@ struct Search {
                         to = pdf_array_get_real(ctx, decode, i + 1);
             isFull = isFull && from + to == full && from * to == 0;
         }
+        if (!only_doubts && pdf_is_stream(ctx, picture))
+            expectSamples(picture, packing);
         if (pdf_to_bool(ctx, get(picture, "ImageMask")))
             return isFull;
-        if (!isFull)
+        pdf_obj *const mask = get(picture, "SMask"); // 11.6.5.2: such a one has the same size
+        if (!isFull
+            || (get(mask, "Matte")
+                && (pdf_objcmp(ctx, get(mask, "Width"), get(picture, "Width"))
+                    || pdf_objcmp(ctx, get(mask, "Height"), get(picture, "Height")))))
             note(current, IS_DRAWN, "图片的颜色范围不通用");
         const bool isJpeg = is(packing, "DCTDecode");
         if (!isJpeg && !is(packing, "JPXDecode"))
@@ -807,7 +860,7 @@ const Kind kinds[] = {
         -1, &Search::isPlainPicture },
     { "Softmask", "蒙版",
         "Type:* Subtype:/Image/ Width!:i Height!:i ~ColorSpace:/DeviceGray/ BitsPerComponent:=1248@ Intent:* "
-        "ImageMask:0 Decode:[2n] Interpolate:* ~Matte:- Name:* StructParent:* ID:* Metadata:*",
+        "ImageMask:0 Decode:[2n] Interpolate:* Matte:[*n] Name:* StructParent:* ID:* Metadata:*",
         -1, &Search::isPlainPicture },
     { "ColorSpace", "颜色空间", "*:*", -1, &Search::isPlainColour },
     { "Profile", "颜色配置文件", "~Range:[*=01] *:*" },

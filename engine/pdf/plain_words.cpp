@@ -136,7 +136,7 @@ public:
         , isStrict(by_the_letter)
     {
         if (kind == DRAWN_PAGE)
-            now.colours[0] = now.colours[1] = "DeviceGray";
+            now.colours[0] = now.colours[1] = "DeviceGray", now.is_pale[0] = now.is_pale[1] = false;
     }
 
     kw_pdf_words read()
@@ -178,6 +178,7 @@ private:
         std::bitset<256> *shown = nullptr; // those of the font
         bool is_round = false;             // so lines end
         double width = 1;                  // theirs, on the page
+        bool is_pale[2] = { true, true };  // so that they hide what lies below; nobody knows those around
         bool is_open[2] = {};              // a space without a colour, which readers choose
     };
     static const int most = 33;
@@ -385,7 +386,8 @@ private:
                 length += std::hypot(to.x - from.x, to.y - from.y);
             }
             const double width = fills ? std::fabs(area) / length : now.width; // the area twice, both sides
-            for (size_t i = 1; i < line.size() && width < thin; ++i) {
+            const bool isSeen = width >= thin || (!fills && width > 0 && !now.is_pale[1]);
+            for (size_t i = 1; i < line.size() && !isSeen; ++i) {
                 const Point from = line[i - 1], to = line[i];
                 const double part = std::hypot(to.x - from.x, to.y - from.y), steps = std::ceil(part / side);
                 for (double step = 0.5; step < std::min(steps, largest / side); ++step) {
@@ -395,7 +397,7 @@ private:
                         continue;
                     Hair &here = hair[int(std::floor(x / side)) * 10000 + int(std::floor(y / side))];
                     here.length += part / steps / (1 + fills);
-                    here.area += part / steps / (1 + fills) * width;
+                    here.area += part / steps / (1 + fills) * width * (now.is_pale[!fills] ? 1 : 2.5); // seen
                 }
             }
         }
@@ -418,6 +420,8 @@ private:
         std::string_view &space = now.colours[isLine];
         const bool isNamed = count && operands[count - 1].kind == 'N';
         const int numbers = count - isNamed;
+        now.is_pale[isLine] = std::all_of(operands, operands + numbers,
+            [=](const Operand &one) { return numbers == 4 ? one.value < 0.2 : one.value > 0.8; });
         const bool isBlack = count == 4 && operands[3].value == 1
             && std::all_of(operands, operands + 3, [](const Operand &one) { return one.value == 0; });
         result.inks = result.inks || isNamed || *found.operands == 'c' || (count == 4 && !isBlack);

@@ -5,12 +5,10 @@
 #include "engine/mupdf/recording.h"
 #include "engine/ofd/sign/seal_picture.h"
 #include "engine/pdf/fields.h"
-#include "engine/pdf/letters.h"
 #include "engine/pdf/revisions.h"
 #include "engine/records/find_out.h"
 
 #include <algorithm>
-#include <array>
 #include <cstring>
 #include <map>
 #include <utility>
@@ -311,20 +309,11 @@ bool hidesContent(fz_context *ctx, pdf_page *page, int signature, const kw_pdf_d
                         pdf_run_page_contents(ctx, page, device, matrix, nullptr);
                 },
                 lookOf(ctx, one),
-                [](const fz_pixmap *before, const fz_pixmap *after) {
+                [](const fz_pixmap *before, const fz_pixmap *after, fz_matrix) {
                     return kw_count_hidden(before, after) >= fewest;
                 }))
             return true;
     return false;
-}
-
-// Calls `steps(annot, number, isField)`, in the order in which they are drawn.
-template <class Steps> void forEachAnnot(fz_context *ctx, pdf_page *page, const Steps &steps)
-{
-    for (pdf_annot *one = pdf_first_annot(ctx, page); one; one = pdf_next_annot(ctx, one))
-        steps(one, pdf_to_num(ctx, pdf_annot_obj(ctx, one)), false);
-    for (pdf_annot *one = pdf_first_widget(ctx, page); one; one = pdf_next_widget(ctx, one))
-        steps(one, pdf_to_num(ctx, pdf_annot_obj(ctx, one)), true);
 }
 
 } // namespace
@@ -357,12 +346,11 @@ bool kw_pdf_is_seen(fz_context *ctx, pdf_document *pdf, int page, pdf_obj *annot
     if (!pdf_dict_getp(ctx, annotation, "AP/N"))
         return false;
     return kw_with(ctx, kw_pdf_load_filled_page(ctx, &pdf->super, page), fz_drop_page, [=](fz_page *loaded) {
-        bool seen = false;
-        forEachAnnot(ctx, pdf_page_from_fz_page(ctx, loaded), [&](pdf_annot *one, int number, bool) {
-            seen = seen
-                || (number == pdf_to_num(ctx, annotation)
-                    && !fz_is_empty_rect(kw_drawn_box(ctx, fz_infinite_rect, lookOf(ctx, one))));
-        });
-        return seen;
+        pdf_page *const shown = pdf_page_from_fz_page(ctx, loaded);
+        for (pdf_annot *one : { pdf_first_annot(ctx, shown), pdf_first_widget(ctx, shown) })
+            for (; one; one = pdf_next_annot(ctx, one))
+                if (pdf_to_num(ctx, pdf_annot_obj(ctx, one)) == pdf_to_num(ctx, annotation))
+                    return !fz_is_empty_rect(kw_drawn_box(ctx, fz_infinite_rect, lookOf(ctx, one)));
+        return false;
     });
 }

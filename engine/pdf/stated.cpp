@@ -1,19 +1,9 @@
 #include "engine/pdf/stated.h"
 
 #include "engine/fitz/errors.h"
-#include "engine/fitz/lost_pictures.h"
 #include "engine/mupdf/annot_borders.h"
-#include "engine/mupdf/faxes.h"
-#include "engine/mupdf/stored_streams.h"
-#include "engine/pdf/entries.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/masks.h"
-#include "engine/pdf/save.h"
-
-#include <algorithm>
-#include <cstring>
-#include <string_view>
-#include <vector>
 
 namespace {
 
@@ -131,18 +121,13 @@ void keepAllLooks(fz_context *ctx, pdf_document *shown, const Page &page, int nu
         kw_with(ctx, pdf_new_graft_map(ctx, page.pdf), pdf_drop_graft_map, [&](pdf_graft_map *map) {
             pdf_page *const pdf = pdf_page_from_fz_page(ctx, loaded);
             pdf_obj *const annots = pdf_dict_get(ctx, pdf->obj, PDF_NAME(Annots));
-            pdf_annot *field = pdf_first_widget(ctx, pdf), *other = pdf_first_annot(ctx, pdf);
-            for (int i = 0; i < pdf_array_len(ctx, annots); ++i) {
-                pdf_obj *const object = pdf_array_get(ctx, annots, i),
-                               *const own = pdf_array_get(ctx, page.annots, i);
-                pdf_annot *const annot = field && pdf_annot_obj(ctx, field) == object ? field
-                    : other && pdf_annot_obj(ctx, other) == object                    ? other
-                                                                                      : nullptr;
-                if (annot && wantsLooks(ctx, page, own))
-                    keepLooks(ctx, page, annot, own, map);
-                field = field && annot == field ? pdf_next_widget(ctx, field) : field;
-                other = other && annot == other ? pdf_next_annot(ctx, other) : other;
-            }
+            for (pdf_annot *annot : { pdf_first_annot(ctx, pdf), pdf_first_widget(ctx, pdf) })
+                for (; annot; annot = pdf_next_annot(ctx, annot)) {
+                    const int place = pdf_array_find(ctx, annots, pdf_annot_obj(ctx, annot));
+                    if (pdf_obj *const own = pdf_array_get(ctx, page.annots, place);
+                        wantsLooks(ctx, page, own))
+                        keepLooks(ctx, page, annot, own, map);
+                }
         });
     });
 }
@@ -159,98 +144,6 @@ void keepSize(fz_context *ctx, pdf_obj *page)
     pdf_page_obj_transform(ctx, page, &shown, &matrix);
     pdf_dict_put_rect(ctx, page, PDF_NAME(MediaBox), shown);
     pdf_dict_put_rect(ctx, page, PDF_NAME(CropBox), shown);
-}
-
-// ---- pictures (7.4 and 8.9.5) ----
-
-struct Picture {
-    pdf_obj *object;
-    size_t length = 0, tags = 0; // of its samples; bytes that say how rows were packed
-    int rest = 0;                // stands for what is missing: white
-    bool is_whole = false;
-};
-
-pdf_obj *lastOf(fz_context *ctx, pdf_obj *list)
-{
-    return pdf_is_array(ctx, list) ? pdf_array_get(ctx, list, pdf_array_len(ctx, list) - 1) : list;
-}
-
-Picture readPicture(fz_context *ctx, pdf_document *pdf, pdf_obj *object)
-{
-    const int pngFilters = 10;
-    Picture picture = { object };
-    pdf_obj *const how = lastOf(ctx, pdf_dict_get(ctx, object, PDF_NAME(DecodeParms)));
-    kw_draw_if_found(ctx, [&] {
-        kw_with(ctx, pdf_load_image(ctx, pdf, object), fz_drop_image, [&](const fz_image *image) {
-            const bool isTurned = image->use_decode && image->decode[0] > image->decode[1];
-            picture.length = (size_t(image->w) * image->n * image->bpc + 7) / 8 * size_t(image->h);
-            picture.tags = pdf_dict_get_int(ctx, how, PDF_NAME(Predictor)) < pngFilters ? 0
-                                                                                        : size_t(image->h);
-            picture.rest = (fz_colorspace_is_subtractive(ctx, image->colorspace) != 0) == isTurned ? 255 : 0;
-        });
-    });
-    return picture;
-}
-
-// Behind a damaged row readers go on, or end where rows build on others.
-bool isFax(fz_context *ctx, pdf_obj *object, bool goes_on)
-{
-    pdf_obj *const how = lastOf(ctx, pdf_dict_get(ctx, object, PDF_NAME(DecodeParms)));
-    return pdf_name_eq(
-               ctx, lastOf(ctx, pdf_dict_get(ctx, object, PDF_NAME(Filter))), PDF_NAME(CCITTFaxDecode))
-        && (goes_on || pdf_dict_get_int(ctx, how, PDF_NAME(K)) < 0);
-}
-
-void putSamples(fz_context *ctx, pdf_document *pdf, const Picture &picture)
-{
-    pdf_obj *const object = picture.object;
-    const int height = pdf_dict_get_int(ctx, object, PDF_NAME(Height));
-    const auto load = [=] { // raises where the window leaves the picture out
-        return isFax(ctx, object, true)
-            ? kw_with(ctx, pdf_load_compressed_stream(ctx, pdf, pdf_to_num(ctx, object), 0),
-                fz_drop_compressed_buffer,
-                [=](const fz_compressed_buffer *fax) {
-                    return kw_with(ctx, kw_open_fax(ctx, fax, height), fz_drop_stream,
-                        [=](fz_stream *rows) { return fz_read_all(ctx, rows, 0); });
-                })
-            : pdf_load_stream(ctx, object);
-    };
-    kw_with(ctx, load(), fz_drop_buffer, [&](fz_buffer *samples) {
-        const size_t length = samples->len;
-        if (length < picture.length) {
-            fz_resize_buffer(ctx, samples, picture.length);
-            memset(samples->data + length, picture.rest, picture.length - length);
-            samples->len = picture.length;
-        }
-        kw_pdf_put_packed(ctx, pdf, object, samples);
-    });
-}
-
-struct Pictures {
-    kw_pdf_part_walk walk;
-    std::vector<Picture> all;
-    std::vector<kw_pdf_stored_text> texts; // those that many threads can look at
-    std::vector<size_t> unusual;           // of these
-};
-
-void addPicture(fz_context *ctx, pdf_document *pdf, Pictures *pictures, pdf_obj *object)
-{
-    pdf_obj *const filters = pdf_dict_get(ctx, object, PDF_NAME(Filter));
-    const std::string_view filter = pdf_to_name(ctx, lastOf(ctx, filters));
-    if (!pdf_is_stream(ctx, object) || filter == "DCTDecode" || filter == "JPXDecode"
-        || filter == "JBIG2Decode") // they know their samples
-        return;
-    pictures->all.push_back(readPicture(ctx, pdf, object));
-    pictures->texts.emplace_back();
-    Picture &picture = pictures->all.back();
-    pdf_obj *const how = pdf_dict_get(ctx, object, PDF_NAME(DecodeParms));
-    const int predictor = pdf_dict_get_int(ctx, lastOf(ctx, how), PDF_NAME(Predictor));
-    const bool isOdd = (pdf_is_array(ctx, filters) && pdf_is_dict(ctx, how))
-        || (predictor > 2 && predictor < 10);
-    if (isOdd || !kw_pdf_add_stored(ctx, pdf, object, &pictures->texts.back(), true))
-        picture.is_whole = !isOdd && (filter.empty() || filter == "FlateDecode" || isFax(ctx, object, false))
-            && kw_with(ctx, pdf_open_stream(ctx, object), fz_drop_stream,
-                [&](fz_stream *samples) { return fz_skip(ctx, samples, picture.length) == picture.length; });
 }
 
 } // namespace
@@ -282,30 +175,4 @@ void kw_pdf_state_looks(fz_context *ctx, pdf_document *shown, pdf_document *copy
     }
     if (fields)
         pdf_dict_dels(ctx, form, "NeedAppearances");
-}
-
-void kw_pdf_state_samples(fz_context *ctx, pdf_document *pdf)
-{
-    kw_with_new<Pictures>(ctx, [=](Pictures *pictures) {
-        for (int i = 0; i < pdf_count_pages(ctx, pdf); ++i)
-            pictures->walk.open.push_back({ pdf_lookup_page_obj(ctx, pdf, i), KIND_PAGE });
-        kw_pdf_find_part(ctx, &pictures->walk, [=](const kw_pdf_part &part) {
-            pdf_obj *const mask = pdf_dict_get(ctx, part.object, PDF_NAME(Mask));
-            if (part.kind == KIND_DRAWING
-                && pdf_name_eq(ctx, pdf_dict_get(ctx, part.object, PDF_NAME(Subtype)), PDF_NAME(Image))
-                && !pdf_dict_get(ctx, part.object, PDF_NAME(BBox))) { // else it only calls itself one
-                addPicture(ctx, pdf, pictures, part.object);
-                addPicture(ctx, pdf, pictures, mask);
-            }
-            return false;
-        });
-        pictures->unusual = kw_pdf_find_unusual(
-            pdf->file, pictures->texts, [=](size_t k, std::string_view text) {
-                const Picture &one = pictures->all[k];
-                return one.is_whole || text.size() > one.length + one.tags; // and its end
-            });
-        for (const size_t i : pictures->unusual)
-            if (!pictures->all[i].is_whole)
-                putSamples(ctx, pdf, pictures->all[i]);
-    });
 }

@@ -501,7 +501,7 @@ TEST(Plain, LittleIsDrawnWhereNothingHasAWidth)
         { rows(0.3f, "0 0 m 99 50 l 99 50.01 l f n"), false },
         { rows(0.3f, "0 0 99 1 re f"), true },
         { "1 G .01 w" + rows(0.3f, "0 0 m 99 0 l S 9 9 m n"), false },
-        { ".01 w" + rows(0.3f, "0 0 m 99 0 l S"), false },
+        { ".01 w" + rows(0.3f, "0 0 m 99 0 l S"), true },
         { rows(0.3f, "q 99 0 0 .01 0 0 cm BI /W 1/H 1/BPC 8/CS/G ID \1 EI Q"), false },
         { rows(5, "q 99 0 0 .01 0 0 cm BI /W 1/H 1/BPC 8/CS/G ID \1 EI Q"), true },
     };

@@ -132,7 +132,7 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
             { { 5, page("/Resources 7 0 R/Contents 6 0 R") }, { 6, pdfStream("", "99 0 0 99 0 0 cm /I Do") },
                 { 7, "<</XObject<</I 8 0 R>>>>" },
                 { 8, pdfStream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/Own", "9") } },
-            "0", { { 7, "<</XObject<</I 8 0 R>>/ColorSpace<</Own/DeviceGray>>>>" } }, "2" },
+            "0", { { 7, "<</XObject<</I 8 0 R>>/ColorSpace<</Own/DeviceGray>>>>" } }, "0" },
         { "the font by which others would have drawn a note",
             { { 1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[]/DR<</Font<</H 8 0 R>>>>>>>>" },
                 { 5, page(ownPage + "/Annots[7 0 R]") },

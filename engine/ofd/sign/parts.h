@@ -84,6 +84,10 @@ struct ofd_kept_answers {
         bool searched = false;
         kw_findings readings; // what others may read in them
     } shown;
+    struct {
+        std::string root; // of the document that is not among them
+        std::unordered_set<std::string> parts;
+    } others;                                                   // version_files.h
     std::unordered_map<std::string, bool> pages;                // by the question and the page
     std::unordered_map<std::string, ofd_stated_digests> stated; // by the signature's path
 };

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cstring>
 #include <ctime>
+#include <map>
 #include <tuple>
 
 // Providers have entries of two generations. Those of the later one, OESV4_..., stand in where one has no
@@ -219,53 +220,50 @@ int ofd_provider::cancel(const std::string &signed_value)
     return code ? failed(code) : 0;
 }
 
-// What is said of a certificate: one of the numbers above, or the code.
-long ofd_provider::ask_status(const trust_question &question, std::string *words)
+// In words, too, when that speaks against the certificate.
+trust_answer ofd_provider::ask_status(const trust_question &question, std::string *words)
 {
     char text[32] = ""; // providers read local time
     const time_t time = question.seconds;
     tm parts = {};
     if (!ENTRY(OES_CheckCertStatus) || !question.certificate.size || !localtime_r(&time, &parts)
         || !strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", &parts))
-        return STATUS_UNKNOWN;
+        return TRUST_OPEN;
     const std::string asked = question.certificate.text() + question.issuer.text();
     const int code = table->OES_CheckCertStatus(
         base64_standard_encode(der_from(asked).data, asked.size()).c_str(), text);
-    if (!code)
-        return STATUS_GOOD;
-    const long status = explain(code, words);
-    return words->empty() ? long(STATUS_UNKNOWN) : status >= 0 ? status : long(unsigned(code) & 0x0fffffff);
+    const long status = code ? explain(code, words) : long(STATUS_GOOD);
+    if (code && words->empty())
+        return TRUST_OPEN;
+    return status == STATUS_GOOD        ? TRUST_GOOD
+        : status == STATUS_NO_AUTHORITY ? TRUST_NO_AUTHORITY
+        : status == STATUS_OPEN         ? TRUST_UNSURE_REVOKED
+        // Not every provider understands the question with an issuer.
+        : status == STATUS_UNKNOWN || (status < 0 && (unsigned(code) & 0x0fffffff) == untrusted)
+            || (question.issuer.size && status != STATUS_REFUSED)
+        ? TRUST_OPEN
+        : TRUST_REVOKED;
 }
 
 kw_found ofd_provider::judge_certificate(
     const std::string &certificate, const certificate_list &carried, signing_time time)
 {
-    std::string refusal, doubt;
+    std::map<trust_answer, std::string> words;
     const auto ask = [&](const trust_question &question) {
         std::string said;
-        const long status = ask_status(question, &said);
-        if (status == STATUS_GOOD || status == STATUS_NO_AUTHORITY)
-            return status == STATUS_GOOD ? TRUST_GOOD : TRUST_NO_AUTHORITY;
-        if (status == STATUS_OPEN) {
-            doubt = said;
-            return TRUST_UNSURE_REVOKED;
-        }
-        // Not every provider understands the question with an issuer.
-        if (status == STATUS_UNKNOWN || status == untrusted
-            || (question.issuer.size && status != STATUS_REFUSED))
-            return TRUST_OPEN;
-        refusal = said;
-        return TRUST_REVOKED;
+        const trust_answer answer = ask_status(question, &said);
+        words[answer] = said;
+        return answer;
     };
     switch (trust_judge(der_from(certificate), carried, time, ask)) {
     case TRUST_GOOD:
         return { SIGNER_TRUSTED, "签章证书由可信任的颁发机构签发" };
     case TRUST_UNSURE_REVOKED:
-        return { SIGN_IN_DOUBT, doubt };
+        return { SIGN_IN_DOUBT, words[TRUST_UNSURE_REVOKED] };
     case TRUST_REVOKED_LATER:
-        return { SIGN_IN_DOUBT, refusal + "。" + trust_unproven_time };
+        return { SIGN_IN_DOUBT, words[TRUST_REVOKED] + "。" + trust_unproven_time };
     case TRUST_REVOKED:
-        return { SIGN_PROVIDER_FAILED, refusal };
+        return { SIGN_PROVIDER_FAILED, words[TRUST_REVOKED] };
     case TRUST_NOT_FOR_SIGNING:
         return { SIGN_PROVIDER_FAILED, "证书不能用于签署文档" };
     default:

@@ -67,7 +67,7 @@ struct ofd_provider {
 private:
     template <class Entry, class... Inputs>
     int ask(std::string *answer, Entry entry, const Inputs &...inputs);
-    long ask_status(const trust_question &question, std::string *words);
+    trust_answer ask_status(const trust_question &question, std::string *words);
     long explain(int code, std::string *words);   // its own, and what they begin with
     int failed(int code, long *status = nullptr); // fetches its words
     int refused(int code);

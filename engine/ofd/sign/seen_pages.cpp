@@ -11,6 +11,7 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
+#include "engine/ofd/run/annot_run.h"
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/sign/parts.h"
 #include "engine/ofd/sign/seal_picture.h"
@@ -30,43 +31,33 @@ bool onlyHides(fz_context *ctx, ofd_annot *annot)
     });
 }
 
-bool isCoveredByShown(fz_context *ctx, ofd_page *page)
-{
-    const auto run = [&](fz_device *device, fz_matrix matrix, const char *usage, int parts) {
-        ofd_run_page(ctx, page, device, matrix, nullptr, usage, parts);
-    };
-    const auto below = [&](fz_device *device, fz_matrix matrix) { run(device, matrix, "View", content); };
-    const auto above = [&](fz_device *device, fz_matrix matrix) {
-        run(device, matrix, "View", PART_ANNOTS);
-        run(device, matrix, "Print", PART_ANNOTS | PART_PRINT_MASKS);
-    };
-    const fz_rect bounds = ofd_bound_page(ctx, &page->super);
-    if (kw_is_covered(ctx, bounds, below, above))
-        return true;
-    page->doc->run_flags |= RUN_UNBLENDED; // who asks puts the flags back
-    const fz_rect drawn = kw_drawn_box(ctx, bounds, above);
-    return !fz_is_empty_rect(drawn)
-        && kw_judge_above(ctx, fz_expand_rect(drawn, 4), 3, below, above, kw_erases_content);
-}
-
-// By masks or by other annotations.
+// By masks or by other annotations, on the screen or on paper.
 bool isCovered(fz_context *ctx, ofd_page *page, int masks)
 {
-    using Annots = std::vector<ofd_annot *>;
-    const auto show = [](fz_context *, Annots *others) {
-        for (ofd_annot *annot : *others)
-            annot->hidden = false;
+    const auto below = [=](fz_device *device, fz_matrix matrix) {
+        ofd_run_page(ctx, page, device, matrix, nullptr, "View", content);
     };
-    return kw_with_new<Annots>(ctx, [=](Annots *others) {
-        return kw_with(ctx, others, show, [=](Annots *) {
-            for (ofd_annot *annot : page->annots)
-                if (!annot->hidden && onlyHides(ctx, annot) != bool(masks)) {
-                    others->push_back(annot);
-                    annot->hidden = true;
-                }
-            return others->size() < page->annots.size() && isCoveredByShown(ctx, page);
-        });
-    });
+    const auto above = [=](fz_device *device, fz_matrix matrix) {
+        for (ofd_annot *annot : page->annots)
+            if ((ofd_annot_is_shown(annot, "View", PART_ANNOTS)
+                    || ofd_annot_is_shown(annot, "Print", PART_ANNOTS | PART_PRINT_MASKS))
+                && onlyHides(ctx, annot) == bool(masks))
+                ofd_run_page(ctx, page, device, matrix, nullptr, "View", 0, annot);
+    };
+    const fz_rect drawn = kw_drawn_box(ctx, ofd_bound_page(ctx, &page->super), above);
+    const auto hides = [&](bool sheets) {
+        return kw_judge_above(ctx, fz_expand_rect(drawn, 4), 3, below, above,
+            [&](const fz_pixmap *before, const fz_pixmap *after, fz_matrix matrix) {
+                return kw_with_drawn(
+                    ctx, kw_new_paper(ctx, after->w, after->h),
+                    [&](fz_device *device) { above(device, matrix); },
+                    [&](const fz_pixmap *alone) { return kw_hides_content(before, after, alone, sheets); });
+            });
+    };
+    if (fz_is_empty_rect(drawn) || hides(true))
+        return !fz_is_empty_rect(drawn);
+    page->doc->run_flags |= RUN_UNBLENDED; // who asks puts the flags back
+    return hides(false);                   // there marks in colour lie above the text
 }
 
 // Printers get finer pictures, and other annotations. Programs that know the standard alone draw the content

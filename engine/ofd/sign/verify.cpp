@@ -108,20 +108,18 @@ static std::string digestAsStated(const std::string &xml, der_bytes stated)
     return {};
 }
 
-ofd_value_state ofd_judge_value(const ofd_signature_files &files, const std::string &digest)
+bool ofd_is_value_wrong(const ofd_signature_files &files, const std::string &digest)
 {
     const int code = checkSealed(files, digest);
-    return code && code != SES_UNSUPPORTED && !isOfAnotherTime(code) ? VALUE_WRONG : VALUE_SOUND;
+    return code && code != SES_UNSUPPORTED && !isOfAnotherTime(code);
 }
 
-ofd_value_state ofd_judge_value(
+bool ofd_is_value_wrong(
     fz_context *ctx, ofd_document *doc, const ofd_signature &signature, const ofd_signature_files &files)
 {
-    if (files.signed_value_path.empty())
-        return VALUE_MISSING;
     const std::string digest = digestAsStated(
         ofd_read_part(ctx, doc, signature.path), ses_find_digest(der_from(files.signed_value)));
-    return digest.empty() ? VALUE_WRONG : ofd_judge_value(files, digest);
+    return digest.empty() || ofd_is_value_wrong(files, digest);
 }
 
 // A provider that overlooks the digest would let a signature pass for every document.
@@ -187,8 +185,8 @@ static void judgeValue(fz_context *ctx, ofd_document *doc, ofd_provider *provide
     else
         judgePlainValue(provider, digest, ofd_read_part(ctx, doc, signature->path), files, signature);
     // No page shows a seal that is wrong in itself, whatever its provider says or nobody here knows.
-    if (!signature->plain && code && !kw_any_wrong(*found)
-        && ofd_judge_value(ctx, doc, *signature, files) == VALUE_WRONG)
+    if (!signature->plain && code && code != NO_SIGNED_VALUE && !kw_any_wrong(*found)
+        && ofd_is_value_wrong(ctx, doc, *signature, files))
         found->push_back({ SES_BAD_SIGNATURE });
 }
 
@@ -342,6 +340,7 @@ int ofd_do_integrity(fz_context *ctx, ofd_document *doc, ofd_provider *provider,
 {
     if (!doc)
         return OFD_ERROR_ARGUMENT;
+    ofd_history_drop(ctx, doc);        // what is signed stays
     ofd_delete_unused_parts(ctx, doc); // saving would do it, behind the list's back
     ofd_cut_for_good(ctx, doc);
     ofd_part_versions(ctx, doc);

@@ -24,11 +24,13 @@ void ofd_delete_unless_used(fz_context *ctx, ofd_document *doc, const std::strin
 // Before the package is written: deletes what they alone have used, and links to them. That takes a
 // look at every part, so it is done once for all of them.
 void ofd_delete_unused_parts(fz_context *ctx, ofd_document *doc);
-// Whether a text that was stored is gone, or shown in another font, so that its old font tells of it, and no
-// signature that is still good holds that font.
+// Afterwards: what pages may need again, when something is taken back, returns to the open document, which
+// must not go on with what was written then.
+void ofd_put_back_left_out(fz_context *ctx, ofd_document *doc);
+// Whether a text that was stored is gone, or shown in another font, so that its old font tells of it.
 bool ofd_has_lost_words(fz_context *ctx, ofd_document *doc);
 // What there may be uses in: all parts by the names that the document reads them by, also where they are
-// stored encrypted.
+// stored encrypted, but for those that only other documents and versions of the package show.
 std::vector<std::string> ofd_readable_parts(fz_context *ctx, ofd_document *doc);
 
 #endif
