@@ -48,16 +48,13 @@ int keepPages(fz_context *ctx, ofd_document *doc, const std::vector<int> &pages)
 // What the document says of itself, with the small picture of its first page.
 void removeInformation(fz_context *ctx, ofd_document *doc)
 {
+    ofd_remove_cover(ctx, doc);
     const ofd_docinfo docinfo(ctx, doc);
-    const char *file = kw_xml_get_text(fz_xml_find_down(docinfo.info, "Cover"));
-    const std::string cover = file && *file ? ofd_part_path(ctx, doc, "/", file) : "";
-    for (const char *name : { "Title", "Author", "Subject", "Abstract", "Keywords", "Cover", "CustomDatas" })
+    for (const char *name : { "Title", "Author", "Subject", "Abstract", "Keywords", "CustomDatas" })
         while (ofd_xml *element = fz_xml_find_down(docinfo.info, name)) {
             kw_xml_remove(ctx, element);
             docinfo.changed();
         }
-    if (!cover.empty())
-        ofd_delete_entry(ctx, doc, cover.c_str());
     const ofd_document_part document(ctx, doc);
     for (const char *name : { "Extensions", "Actions" })
         while (ofd_xml *element = fz_xml_find_down(document.root(), name)) {

@@ -267,6 +267,8 @@ int ofd_delete_page(fz_context *ctx, ofd_document *doc, int number)
     if (!shared && !isKept(fix->path))
         ofd_delete_entry(ctx, doc, fix->path.c_str());
     ofd_update_version_files(ctx, doc, shared ? "" : fix->path);
+    if (number == 1 && !older)
+        ofd_remove_cover(ctx, doc);
     if (fix->loaded)
         fix->loaded->super.number = -1;
     ofd_drop_fixpage(fix);

@@ -3,6 +3,7 @@
 #include "engine/ofd/protect/encryption.h"
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/attributes.h"
+#include "engine/ofd/read/docinfo.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
@@ -459,6 +460,20 @@ void ofd_forget_places_on_page(fz_context *ctx, ofd_document *doc, int page_id)
         if (item->dest.page_id == page_id)
             ofd_remove_outline(ctx, bookmarks, item);
     }
+}
+
+void ofd_remove_cover(fz_context *ctx, ofd_document *doc)
+{
+    const ofd_docinfo docinfo(ctx, doc);
+    ofd_xml *const cover = fz_xml_find_down(docinfo.info, "Cover");
+    const char *const file = kw_xml_get_text(cover);
+    const std::string part = file && *file ? ofd_part_path(ctx, doc, "/", file) : "";
+    if (!cover)
+        return;
+    kw_xml_remove(ctx, cover);
+    docinfo.changed();
+    if (!part.empty())
+        ofd_delete_unless_used(ctx, doc, part);
 }
 
 void ofd_delete_unless_used(fz_context *ctx, ofd_document *doc, const std::string &path)

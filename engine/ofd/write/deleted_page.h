@@ -18,6 +18,8 @@ void ofd_note_deleted_content(fz_context *ctx, ofd_document *doc, const std::str
 void ofd_note_all_resources(fz_context *ctx, ofd_document *doc);
 // Outline entries that lead to the page go, with their records. So do its bookmarks, whose records stay.
 void ofd_forget_places_on_page(fz_context *ctx, ofd_document *doc, int page_id);
+// The small picture of the first page, which many files have.
+void ofd_remove_cover(fz_context *ctx, ofd_document *doc);
 // The file of something that is gone stays when anything else in the document names it, or another version
 // may.
 void ofd_delete_unless_used(fz_context *ctx, ofd_document *doc, const std::string &path);
