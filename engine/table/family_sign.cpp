@@ -83,9 +83,6 @@ struct SealOperation {
             doc->last_error = "封闭章只能加盖在 OFD 文档上";
             return KWPW_SIGN_FAILED;
         }
-        if (params && params->sound_only && kwpw_has(doc, &kwpw_kind::would_show_seal)
-            && !doc->kind->would_show_seal(doc->ctx, doc, request))
-            return KWPW_SEAL_UNSEEN;
         request.document_name = doc->file_name;
         return ::sign(doc, &provider, request);
     }

@@ -393,7 +393,6 @@ void KWSealingFeature::onStartUseSign(
         return;
     } else if (picture.makeFromPicture) {
         if (sealProviders()->makeSealData(picture, &seal) && alive && document()) {
-            seal.mayBeDoubtful = [this] { return view()->layer<KWDocViewSignature>()->mayBeDoubtful(); };
             signatures->addSignature(page, place.x(), place.y(), seal, 0);
         }
     } else if (signStamp(page, place, annotation)) {
@@ -429,12 +428,6 @@ bool KWSealingFeature::signStamp(int page, QPoint place, kwpw_annot *annotation)
                             ->getAnnotProperty(annotation, AnnotProperty::Rect)
                             .toRectF();
     stSealData seal = dialog.selectedSeal();
-    seal.mayBeDoubtful = [this] {
-        KWMessageBox question(frame(), title,
-            QStringLiteral("图章的图案不是这枚印章的图样，签名后验证会提示“签章存疑”。\n仍要签名吗？"),
-            KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Warning);
-        return question.exec() == KWMessageBox::Yes;
-    };
     return document()->signatureManager()->addSignatureWithAnnot(page, place.x(), place.y(), seal, annotation,
         int(document()->pxConvertToMM(rect.width())), int(document()->pxConvertToMM(rect.height())));
 }
@@ -484,7 +477,6 @@ void KWSealingFeature::usePreSeal(int page, QPointF point)
     if (!annots->deleteAnnot(placeholder)) // later it would break the signature
         return;
     view()->layer<KWDocViewModAnnot>()->clearSelection();
-    seal.mayBeDoubtful = [this] { return view()->layer<KWDocViewSignature>()->mayBeDoubtful(); };
     const bool done = document()->signatureManager()->addSignature(page, rect.left(), rect.top(), seal, 0);
     if (!alive || !document())
         return;
