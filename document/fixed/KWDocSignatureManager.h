@@ -81,7 +81,9 @@ protected:
 
 private:
     bool mayUse(const Seal &seal); // tells why not
-    bool signBy(const ofd_sign_interface *provider, const std::function<kwpw_result()> &operation);
+    bool signBy(const ofd_sign_interface *provider,
+        const std::function<kwpw_result(bool soundOnly)> &operation,
+        const std::function<bool()> &mayBeDoubtful = {});
     QString errorText(kwpw_result result) const;
     QString sealNameOf(kwpw_sign *signature, const ofd_sign_interface *provider);
     QString company(kwpw_sign *signature) const;

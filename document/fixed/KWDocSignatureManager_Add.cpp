@@ -14,7 +14,7 @@ namespace {
 // What the provider and the engine may read of the seal while they sign.
 class SigningParams {
 public:
-    SigningParams(const ofd_sign_interface *provider, const stSealData &record)
+    SigningParams(const ofd_sign_interface *provider, const stSealData &record, bool soundOnly = false)
         : m_params(provider ? provider->params : nullptr)
     {
         if (!m_params)
@@ -26,6 +26,7 @@ public:
             ? nullptr
             : reinterpret_cast<const unsigned char *>(record.extraData.constData());
         m_params->closed_seal = record.closedSeal;
+        m_params->sound_only = soundOnly;
     }
     ~SigningParams()
     {
@@ -96,8 +97,8 @@ bool KWDocSignatureManager::addSignature(int page, double x, double y, const stS
     const Seal seal = sealOf(record);
     if (!mayUse(seal))
         return false;
-    const auto signOnce = [&] {
-        const SigningParams params(record.oesEntries, record);
+    const auto signOnce = [&](bool soundOnly) {
+        const SigningParams params(record.oesEntries, record, soundOnly);
         const auto sign = [&](auto operation, auto... place) {
             return operation(handle(), record.oesEntries, seal.data.constData(), seal.data.size(),
                 seal.id.constData(), seal.id.size(), place...);
@@ -115,7 +116,7 @@ bool KWDocSignatureManager::addSignature(int page, double x, double y, const stS
             record.oneSide, float(record.firstSideScale) / 100, record.reservedCross,
             record.oneSideSplit.constData());
     };
-    return signBy(record.oesEntries, signOnce);
+    return signBy(record.oesEntries, signOnce, record.mayBeDoubtful);
 }
 
 bool KWDocSignatureManager::addSignatureWithAnnot(
@@ -127,13 +128,13 @@ bool KWDocSignatureManager::addSignatureWithAnnot(
     const Seal seal = sealOf(record);
     if (!mayUse(seal))
         return false;
-    const auto signOnce = [&] {
-        const SigningParams params(record.oesEntries, record);
+    const auto signOnce = [&](bool soundOnly) {
+        const SigningParams params(record.oesEntries, record, soundOnly);
         return kwEngine()->sign_page_with_annot(handle(), record.oesEntries, seal.data.constData(),
             seal.data.size(), seal.id.constData(), seal.id.size(), float(int(x)), float(int(y)),
             float(widthMM), float(heightMM), page, annot);
     };
-    return signBy(record.oesEntries, signOnce);
+    return signBy(record.oesEntries, signOnce, record.mayBeDoubtful);
 }
 
 bool KWDocSignatureManager::digitalSign(ofd_sign_interface *oesEntries, const QString &certificateId)
@@ -143,21 +144,26 @@ bool KWDocSignatureManager::digitalSign(ofd_sign_interface *oesEntries, const QS
         return false;
     const QByteArray id = certificateId.toUtf8();
     return signBy(oesEntries,
-        [&] { return kwEngine()->sign_certificate(handle(), oesEntries, id.constData(), id.size()); });
+        [&](bool) { return kwEngine()->sign_certificate(handle(), oesEntries, id.constData(), id.size()); });
 }
 
 // The provider may ask the user, or hang: the window lives on meanwhile, and he can give up.
-bool KWDocSignatureManager::signBy(
-    const ofd_sign_interface *provider, const std::function<kwpw_result()> &operation)
+bool KWDocSignatureManager::signBy(const ofd_sign_interface *provider,
+    const std::function<kwpw_result(bool soundOnly)> &operation, const std::function<bool()> &mayBeDoubtful)
 {
     const QPointer<QObject> alive(this);
     kwpw_result result = KWPW_FAILED;
     std::atomic<bool> stopped{ false }; // the engine first reads all pages, which may take long
-    askProviders(
-        m_document, QStringLiteral("正在签章，请稍候"), [&] { result = operation(); }, &stopped);
-    if (stopped && result != KWPW_OK)
-        result = KWPW_SIGN_REFUSED;
-    if (!alive)
+    const auto run = [&](bool soundOnly) {
+        askProviders(
+            m_document, QStringLiteral("正在签章，请稍候"), [&] { result = operation(soundOnly); }, &stopped);
+        if (stopped && result != KWPW_OK)
+            result = KWPW_SIGN_REFUSED;
+        return bool(alive);
+    };
+    if (!run(bool(mayBeDoubtful)))
+        return false;
+    if (result == KWPW_SEAL_UNSEEN && (!mayBeDoubtful() || !alive || !run(false)))
         return false;
     if (result != KWPW_OK) {
         emit addSignatureFail(

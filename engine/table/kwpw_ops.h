@@ -72,6 +72,7 @@ const kwpw_result KWPW_SIGN_REFUSED = kwpw_result(0x80002005);
 const kwpw_result KWPW_NO_SIGNED_VALUE = kwpw_result(0x80002006);
 const kwpw_result KWPW_PARTLY_COVERED = kwpw_result(0x80002007);
 const kwpw_result KWPW_UNKNOWN_SIGNER = kwpw_result(0x80002008); // all is well but for who that is
+const kwpw_result KWPW_SEAL_UNSEEN = kwpw_result(0x80002009);    // the page has no room for it, or hides it
 const kwpw_result KWPW_CLOSED = kwpw_result(0x8000200a);         // by a seal that allows no change
 const kwpw_result KWPW_NAME_EXISTS = kwpw_result(0x80004002);
 

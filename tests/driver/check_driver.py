@@ -79,7 +79,8 @@ def check():
             (2, SIGN[:-1] + ["15o,250"]), (2, SIGN[:-1] + ["150"]), (2, SIGN + SIGN), (2, SIGN + ["--cross", "9"]),
             (2, SIGN[:3] + ["x", "--at", "1,1"]), (9, SIGN[:3] + ["2", "--at", "1,1"]),
             (9, SIGN[:-1] + ["5000,250"]), (9, SIGN[:2] + ["--cross", "2", "--at", "5000"]), (2, SIGN[:-1] + ["0.5,0"]),
-            (9, ["--seal", "4711"] + SIGN[2:]), (9, ["--seal", "1001", "--keyword", "nowhere"])):
+            (9, ["--seal", "4711"] + SIGN[2:]), (9, ["--seal", "1001", "--keyword", "nowhere"]),
+            (9, ["--seal", "1001", "--keyword", "contract", "--size", "90,90"])):
         expect(wanted, "sign", "plain.ofd", "new", *arguments)
     expect(9, "sign", "plain.ofd", "no/folder/new", *SIGN)
     for kind in ("ofd", "pdf"):

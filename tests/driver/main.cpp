@@ -465,7 +465,7 @@ exit codes:
         6 the file cannot be read: it is missing, damaged or needs a password
         7 the PIN was refused. Stop here: ten wrong ones in a row lock the key
         8 the disk is full
-        9 there is no such folder, page, text or seal
+        9 there is no such folder, page, text or seal, or no room for the seal
        10 another program has changed the file meanwhile: nothing was written
        11 the change would break the document's seals: nothing was written
        12 the source is damaged: it was done with what is left of it)";

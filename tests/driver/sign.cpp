@@ -243,9 +243,13 @@ void sign(const Arguments &arguments)
     const std::string certificate = options.text("--certificate");
     provider.login(certificate.empty() ? options.text("--seal") : certificate, pin);
     provider.params.closed_seal = options.has("--closed");
+    provider.params.sound_only = 1;
     const kwpw_result result = certificate.empty()
         ? signWithSeal(doc, provider, options)
         : ops->sign_certificate(doc, provider, certificate.data(), int(certificate.size()));
+    if (result == KWPW_SEAL_UNSEEN) // nobody is asked here
+        fail("the page would not show the whole seal there, which leaves it in doubt: nothing was done",
+            NoPlace);
     doc.check(result);
     doc.saveAs(arguments[1]);
 }

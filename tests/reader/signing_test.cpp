@@ -380,6 +380,39 @@ TEST_F(HostSeals, TakeSignaturesAway)
     }
 }
 
+// Larger than the page, which shows a part of it.
+TEST_F(HostSeals, AskWhereTheyWouldBeCut)
+{
+    IKWFixedChildFrame *frame = open("a.ofd", ofdOf({ "one" }));
+    ASSERT_TRUE(frame);
+    auto *view = frame->findChild<IKWDocViewScene *>();
+    answering.stop();
+    for (const char *button : { "NoBtn", "YesBtn" }) {
+        KWSignatureDlg dialog(false, true, true, nullptr);
+        dialog.findChild<QLineEdit *>("keyPinEdit")->setText("123456");
+        dialog.accept();
+        stSealData seal = dialog.selectedSeal();
+        seal.widthMM = seal.heightMM = 400;
+        view->layer<KWDocViewSignature>()->setSealData(seal);
+        view->setMouseMode(SealTool);
+        QTest::qWait(QApplication::doubleClickInterval() + 100);
+        QString question;
+        QTimer::singleShot(1000, [&] {
+            QWidget *box = QApplication::activeModalWidget();
+            ASSERT_TRUE(box);
+            for (const QLabel *label : box->findChildren<QLabel *>())
+                question += label->text();
+            QTest::mouseClick(box->findChild<QPushButton *>(button), Qt::LeftButton);
+        });
+        QTest::mouseClick(view->viewport(), Qt::LeftButton, {}, { 200, 200 });
+        EXPECT_TRUE(question.contains("显示不完整")) << qPrintable(question);
+        const bool said = button == std::string("YesBtn");
+        EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), said);
+        EXPECT_EQ(view->mouseMode(), said ? HandTool : SealTool) << "who says no looks for another place";
+    }
+    answering.start();
+}
+
 // A hasty enter key withdraws nothing.
 TEST_F(HostSeals, StayWhereTheUserDoesNotSayYes)
 {

@@ -225,6 +225,7 @@ void KWDocViewSignature::place(int mode, int page, QPointF centre)
     if (!seals) // as the engine does with seals
         topLeft = cornerOnPage(view(), page, topLeft, m_size);
     StampSeal toSign;
+    m_isDeclined = false;
     const bool done = seals ? sign(mode, page, centre, topLeft)
                             : mayStamp(mode) && alive && document()
             && stamp(mode, page, topLeft.toPoint(), m_size.toSize(), &toSign);
@@ -235,8 +236,8 @@ void KWDocViewSignature::place(int mode, int page, QPointF centre)
     if (done)
         view()->reloadPages(seals ? -1 : page);
     m_hasPlaced = done;
-    if (done && mode == SealTool && signsAgain())
-        return;
+    if (m_isDeclined || (done && mode == SealTool && signsAgain()))
+        return; // a better place, or the next one
     view()->setMouseMode(HandTool);
     emit view()->SignFinished();
     if (done && toSign.wanted)
@@ -254,9 +255,23 @@ bool KWDocViewSignature::sign(int mode, int page, QPointF centre, QPointF topLef
         if (m_rotation % 180 != 0)
             std::swap(seal.widthMM, seal.heightMM);
     }
+    seal.mayBeDoubtful = [this] { return mayBeDoubtful(); };
     const WaitCursor waiting;
     return mode == SealTool ? signatures->addSignature(page, topLeft.x(), topLeft.y(), seal, 0)
                             : signatures->addSignature(page, topLeft.x(), centre.y(), seal, 1);
+}
+
+// Nobody learns of it only when others read the document.
+bool KWDocViewSignature::mayBeDoubtful()
+{
+    QApplication::setOverrideCursor(Qt::ArrowCursor); // while he is asked
+    KWMessageBox question(view(), QStringLiteral("提示"),
+        QStringLiteral("印章在这里显示不完整。\n仍要盖在这里吗？"),
+        KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Warning);
+    const bool may = question.exec() == KWMessageBox::Yes;
+    QApplication::restoreOverrideCursor();
+    m_isDeclined = !may;
+    return may;
 }
 
 // A name stamp that signs changes nothing beside its signature.

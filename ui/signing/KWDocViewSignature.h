@@ -24,6 +24,7 @@ class KW_EXPORT KWDocViewSignature : public ViewLayer {
 public:
     using ViewLayer::ViewLayer;
 
+    bool mayBeDoubtful(); // asks the user, as stSealData has it
     void setSealData(const stSealData &record);
     void setChapterStamp(const ChapterPlacement &stamp) { m_chapterStamp = stamp; }
     void setPreSeal(const PreSealPlacement &seal) { m_preSeal = seal; }
@@ -76,6 +77,7 @@ private:
     AffixPlacement m_stamp;
     int m_rotation = 0;
     bool m_isPressed = false, m_hasPlaced = false; // with the present tool
+    bool m_isDeclined = false;                     // the place, by the user who was asked
     QElapsedTimer m_shown;
 };
 

@@ -393,6 +393,7 @@ void KWSealingFeature::onStartUseSign(
         return;
     } else if (picture.makeFromPicture) {
         if (sealProviders()->makeSealData(picture, &seal) && alive && document()) {
+            seal.mayBeDoubtful = [this] { return view()->layer<KWDocViewSignature>()->mayBeDoubtful(); };
             signatures->addSignature(page, place.x(), place.y(), seal, 0);
         }
     } else if (signStamp(page, place, annotation)) {
@@ -477,6 +478,7 @@ void KWSealingFeature::usePreSeal(int page, QPointF point)
     if (!annots->deleteAnnot(placeholder)) // later it would break the signature
         return;
     view()->layer<KWDocViewModAnnot>()->clearSelection();
+    seal.mayBeDoubtful = [this] { return view()->layer<KWDocViewSignature>()->mayBeDoubtful(); };
     const bool done = document()->signatureManager()->addSignature(page, rect.left(), rect.top(), seal, 0);
     if (!alive || !document())
         return;
