@@ -1,5 +1,6 @@
 // What others could draw otherwise is drawn anew before the first seal, and found where somebody has signed
 // it.
+#include "engine/fitz/picture_profile.h"
 #include "engine/pdf/drawn_anew.h"
 #include "engine/pdf/plain.h"
 #include "tests/engine/pdf_file.h"
@@ -786,4 +787,27 @@ TEST(Plain, AnnotationsKeepTheirSizeOnThePage)
         ASSERT_EQ(document.sign(provider), KWPW_OK) << flag;
         EXPECT_EQ(document.verify(provider), flag.find("true") != std::string::npos ? "partly" : "0") << flag;
     }
+}
+
+// Browsers show later pictures, and darker ones, where a printer gets the first.
+TEST(Plain, PicturesOfPackagesStandStill)
+{
+    const TestContext ctx;
+    const auto moves = [&](const std::string &bytes) {
+        fz_buffer *file = fz_new_buffer_from_copied_data(
+            ctx, reinterpret_cast<const unsigned char *>(bytes.data()), bytes.size());
+        const bool found = kw_may_bring_profile(ctx, file) && kw_picture_moves(ctx, file);
+        fz_drop_buffer(ctx, file);
+        return found;
+    };
+    const std::string png = squarePicture(255, 0, 0);
+    const auto with = [&](const std::string &part) { return std::string(png).insert(33, part + "sum."); };
+    EXPECT_FALSE(moves(png));
+    EXPECT_TRUE(moves(with(std::string("\0\0\0\10acTL\0\0\0\2\0\0\0\0", 16))));
+    EXPECT_FALSE(moves(with(std::string("\0\0\0\4gAMA\0\0\xb1\x8f", 12))));
+    EXPECT_TRUE(moves(with(std::string("\0\0\0\4gAMA\0\0\7\xd0", 12))));
+    const std::string head = std::string("GIF89a\1\0\1\0\x80\0\0", 13) + "blackw",
+                      picture = std::string(",\0\0\0\0\1\0\1\0\0\2\2D\1\0", 15);
+    EXPECT_FALSE(moves(head + picture + ";" + std::string(12, '\0')));
+    EXPECT_TRUE(moves(head + picture + picture + ";" + std::string(12, '\0')));
 }
