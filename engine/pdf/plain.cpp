@@ -547,56 +547,32 @@ struct Search {
                 && std::min(pdf_array_get_real(ctx, coords, 2), pdf_array_get_real(ctx, coords, 5)) < 0))
             note(current, IS_DRAWN, "渐变的写法不符合标准");
         for (int i = 0; functions && i < std::max(count, 1); ++i)
-            if (hasNarrowColour(
-                    count ? pdf_array_get(ctx, functions, i) : functions, from, to, count ? 1 : colours))
+            if (isOddGradient(count ? pdf_array_get(ctx, functions, i) : functions, (to - from) / 255,
+                    count ? 1 : colours))
                 note(current, IS_DRAWN, "渐变中有过窄的颜色");
         return true;
     }
 
-    // Whether some part of the function has a colour that those places around it lack. Honest programs write
-    // more parts than there are places, of colours that go over into each other.
-    bool hasNarrowColour(pdf_obj *function, float from, float to, int colours)
+    // Whether its colours aren't those of the space, or one is narrower than a place.
+    bool isOddGradient(pdf_obj *function, float step, int colours)
     {
-        pdf_obj *const domain = get(function, "Domain"), *const bounds = get(function, "Bounds"),
+        pdf_obj *const bounds = get(function, "Bounds"), *const range = get(function, "Range"),
                        *const first = pdf_array_get(ctx, get(function, "Functions"), 0),
+                       *const encode = get(function, "Encode"),
                        *const colour = get(first ? first : function, "C0");
-        const int samples = pdf_array_get_int(ctx, get(function, "Size"), 0),
-                  parts = samples ? samples : pdf_array_len(ctx, bounds) + 1,
-                  stated = samples ? pdf_array_len(ctx, get(function, "Range")) / 2
-            : colour               ? pdf_array_len(ctx, colour)
-                                   : 1;
-        pdf_obj *const encode = get(function, "Encode");
-        if (stated != colours || (first && (pdf_array_len(ctx, encode) != 2 * parts || !fits(encode, "[*h]")))
-            || (!first && !samples && !fits(domain, "[*h]"))) // colours beyond all others
-            return true;
-        const float begin = pdf_array_get_real(ctx, domain, 0), end = pdf_array_get_real(ctx, domain, 1),
-                    step = (to - from) / 255, close = 0.1f;
-        const auto edge = [=](int i) {
-            return samples  ? begin + (end - begin) * float(i) / float(samples)
-                : i < 1     ? begin
-                : i < parts ? pdf_array_get_real(ctx, bounds, i - 1)
-                            : end;
-        };
-        pdf_function *const all = pdf_load_function(ctx, function, 1, colours);
-        return kw_with(ctx, all, pdf_drop_function, [=](pdf_function *loaded) {
-            const auto colourAt = [=](float place, float *found) {
-                pdf_eval_function(ctx, loaded, &place, 1, found, colours);
-            };
-            for (int i = 0; i < parts && step > 0; ++i) {
-                const float middle = (edge(i) + edge(i + 1)) / 2,
-                            place = from + std::floor((middle - from) / step) * step;
-                float is[FZ_MAX_COLORS] = {}, near[4][FZ_MAX_COLORS] = {};
-                colourAt(middle, is);
-                for (int k = 0; k < 4; ++k)
-                    colourAt(place + float(k - 1) * step, near[k]);
-                for (int c = 0; c < colours && edge(i) < edge(i + 1); ++c) {
-                    const auto range = std::minmax({ near[0][c], near[1][c], near[2][c], near[3][c] });
-                    if (is[c] < range.first - close || is[c] > range.second + close)
-                        return true;
-                }
-            }
-            return false;
-        });
+        const int parts = pdf_array_len(ctx, bounds) + 1,
+                  stated = range ? pdf_array_len(ctx, range) / 2
+            : colour             ? pdf_array_len(ctx, colour)
+                                 : 1;
+        bool isOdd = stated != colours
+            || (first
+                    ? pdf_array_len(ctx, encode) != 2 * parts || !fits(encode, "[*h]")
+                    : !get(function, "Size") && !fits(get(function, "Domain"), "[*h]")); // beyond all others
+        for (int i = 1; i + 1 < parts; ++i) {
+            const float width = pdf_array_get_real(ctx, bounds, i) - pdf_array_get_real(ctx, bounds, i - 1);
+            isOdd = isOdd || (width > 0 && width < step);
+        }
+        return isOdd;
     }
 
     bool changesByChance(pdf_obj *file)
