@@ -88,9 +88,6 @@ const row rows[] = {
     { KIND_FIELD, "Lock SV", USE_SIGNS, KIND_DATA },
     { KIND_FIELD, "Kids TU TM DV", USE_DESCRIBES, KIND_DATA },
     { KIND_GROUND, "I IF", USE_FILLED_IN, KIND_INK },
-    // 12.7.8
-    { KIND_OTHER_FORM, "datasets form", USE_FILLED_IN, KIND_INK },
-    { KIND_OTHER_FORM, "*", USE_SHOWS, KIND_INK },
     // 12.8.1
     { KIND_SIGNATURE, "Data", USE_DESCRIBES, KIND_DATA },
     { KIND_SIGNATURE, "*", USE_SHOWS, KIND_SIGNATURE },

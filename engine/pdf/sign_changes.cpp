@@ -526,23 +526,14 @@ int comparePage(fz_context *ctx, comparison *all, int number)
 
 // ---- the document ----
 
-// Whoever fills in the other form changes its data.
+// Whoever fills in the other form changes its data, which nobody here reads.
 int compareOtherForms(fz_context *ctx, comparison *all)
 {
-    pdf_obj *old = pdf_dict_gets(ctx, formOf(ctx, all->old), "XFA"),
-            *now = pdf_dict_gets(ctx, formOf(ctx, all->now), "XFA");
-    const int length = pdf_array_len(ctx, now);
-    int found = 0;
-    if (!length || length != pdf_array_len(ctx, old))
-        return compare(ctx, all, old, now, KIND_INK);
-    for (int i = 0; i + 1 < length; i += 2) {
-        const char *name = pdf_array_get_text_string(ctx, now, i);
-        if (strcmp(name, pdf_array_get_text_string(ctx, old, i)) != 0)
-            return PDF_PAGES_CHANGED;
-        if (compare(ctx, all, pdf_array_get(ctx, old, i + 1), pdf_array_get(ctx, now, i + 1), KIND_INK))
-            found |= meaningOf(kw_pdf_entry_of(KIND_OTHER_FORM, name).use);
-    }
-    return found && (all->rights.closes || !all->rights.locks.empty()) ? int(PDF_PAGES_CHANGED) : found;
+    pdf_obj *const old = pdf_dict_gets(ctx, formOf(ctx, all->old), "XFA"),
+                   *const now = pdf_dict_gets(ctx, formOf(ctx, all->now), "XFA");
+    return !compare(ctx, all, old, now, KIND_INK)                  ? 0
+        : !old || all->rights.closes || !all->rights.locks.empty() ? PDF_PAGES_CHANGED
+                                                                   : PDF_FILLED_IN | PDF_CHANGED_OTHERWISE;
 }
 
 int compareFiles(fz_context *ctx, comparison *all, const char *tree)
