@@ -58,6 +58,13 @@ struct ofd_entry {
     fz_buffer *stored = nullptr; // the bytes that xml was parsed from, or last written as: what digests see
 };
 
+// A part that was changed, or deleted, for one writing alone.
+struct ofd_left_out {
+    ofd_entry *entry; // kept
+    ofd_xml *xml;     // as it was; null: it has the same content
+    int state;        // from before; -1: it was not in the cache
+};
+
 // ---- document bodies ----
 
 struct ofd_version {
@@ -180,6 +187,7 @@ struct ofd_document {
     std::unordered_set<std::string> deleted_uses, deleted_resources;
     bool idle_letters; // fonts may have some that no text shows, as the archive's words don't tell
     ofd_cut *cut;      // while it is written
+    std::vector<ofd_left_out> left_out; // then, too
     // While a sorted copy is made: the parts in the order of reading, an empty name behind each page.
     std::vector<std::string> *read_log;
 
@@ -198,6 +206,9 @@ struct ofd_document {
     std::string hidden_keyword;
     std::unordered_map<std::string, ofd_xml *> tag_index; // "%05d%010d" of page ID and object ID
 };
+
+// Whether changes of a page can still be taken back.
+bool ofd_may_come_back(const ofd_document *doc);
 
 // The body's signatures from its Signatures.xml (sign/signatures.h).
 void ofd_parse_signatures_xml(fz_context *ctx, ofd_document *doc, const char *path);

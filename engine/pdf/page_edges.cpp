@@ -5,12 +5,14 @@
 #include "engine/fitz/seen_picture.h"
 #include "engine/fitz/take_text.h"
 #include "engine/mupdf/added_image.h"
+#include "engine/ofd/read/page.h"
 #include "engine/ofd/write/picture_file.h"
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/asked_resources.h"
 #include "engine/pdf/cut_fonts.h"
 #include "engine/pdf/cut_masked.h"
 #include "engine/pdf/entries.h"
+#include "engine/pdf/masks.h"
 #include "engine/pdf/save.h"
 
 #include <algorithm>
@@ -437,4 +439,13 @@ void kw_pdf_cut_sheets(fz_context *ctx, const char *path, bool partial)
         if (pdf_has_unsaved_changes(ctx, pdf))
             kw_pdf_write_anew(ctx, pdf, path);
     });
+}
+
+bool kw_hides_something(fz_context *ctx, ofd_document *doc, const std::vector<int> &pages)
+{
+    bool hides = kw_any_masked(ctx, &doc->super);
+    for (size_t i = 0; i < pages.size() && !hides; ++i)
+        hides = kw_with(ctx, reinterpret_cast<fz_page *>(ofd_load_page(ctx, doc, pages[i] - 1)), fz_drop_page,
+            [=](fz_page *page) { return page && kw_draws_beyond_edge(ctx, page); });
+    return hides;
 }

@@ -309,7 +309,7 @@ bool hidesContent(fz_context *ctx, pdf_page *page, int signature, const kw_pdf_d
                         pdf_run_page_contents(ctx, page, device, matrix, nullptr);
                 },
                 lookOf(ctx, one),
-                [](const fz_pixmap *before, const fz_pixmap *after) {
+                [](const fz_pixmap *before, const fz_pixmap *after, fz_matrix) {
                     return kw_count_hidden(before, after) >= fewest;
                 }))
             return true;

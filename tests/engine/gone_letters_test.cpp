@@ -2,6 +2,7 @@
 #include "engine/fitz/font_list.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/write/font_file.h"
+#include "tests/engine/file_content.h"
 #include "tests/engine/signed_document.h"
 #include "tests/engine/table_test.h"
 
@@ -68,9 +69,13 @@ protected:
         package.part("Doc_0/Res.xml",
             PackageBuilder::root("Res")
                 + "<ofd:Fonts><ofd:Font ID=\"2\" FontName=\"F\"><ofd:FontFile>f.otf</ofd:FontFile></ofd:Font>"
-                  "</ofd:Fonts></ofd:Res>");
+                  "</ofd:Fonts><ofd:MultiMedias><ofd:MultiMedia ID=\"3\" Type=\"Image\"><ofd:MediaFile>p.png"
+                  "</ofd:MediaFile></ofd:MultiMedia></ofd:MultiMedias></ofd:Res>");
+        package.part("Doc_0/p.png", rgbPicture(2, 2, { 250, 9, 90 }));
         package.part("Doc_0/f.otf", fontThatSpells(U"龚翀甲丙乙"));
-        package.page(text(8, 5, "龚翀甲", "")).page(text(9, 5, "丙甲", "4 3") + text(10, 25, "乙丙", "5 4"));
+        package.page(text(8, 5, "龚翀甲", ""))
+            .page(text(9, 5, "丙甲", "4 3") + text(10, 25, "乙丙", "5 4")
+                + "<ofd:ImageObject ID=\"11\" Boundary=\"30 30 9 9\" CTM=\"9 0 0 9 0 0\" ResourceID=\"3\"/>");
         file = package.file("letters.ofd");
         open(file);
     }
@@ -146,12 +151,16 @@ TEST_F(GoneLetters, ComeBackWithWhatIsTakenBack)
 {
     const std::string before = look(2);
     kwpw_page *const page = ops->load_page(doc, 2);
-    ASSERT_EQ(ops->page_keep_content(page), KWPW_OK);
-    ASSERT_EQ(ops->object_delete(ops->object_first_child(ops->page_first_object(page))), KWPW_OK);
-    ASSERT_EQ(ops->page_keep_content(page), KWPW_OK);
-    ASSERT_EQ(ops->object_delete(ops->object_first_child(ops->page_first_object(page))), KWPW_OK);
+    for (int objects = 3; objects > 0; --objects) {
+        ASSERT_EQ(ops->page_keep_content(page), KWPW_OK);
+        ASSERT_EQ(ops->object_delete(ops->object_first_child(ops->page_first_object(page))), KWPW_OK);
+    }
     ASSERT_EQ(ops->save_document(doc), KWPW_OK);
     EXPECT_TRUE(spelledIn(file) == U"甲翀龚");
+    EXPECT_EQ(contentOf(file).find("p.png"), std::string::npos);
+    ASSERT_EQ(ops->page_end_content(page, 1), KWPW_OK);
+    ASSERT_EQ(ops->save_document(doc), KWPW_OK);
+    EXPECT_NE(contentOf(file).find("p.png"), std::string::npos);
     ASSERT_EQ(ops->page_end_content(page, 1), KWPW_OK);
     ASSERT_EQ(ops->save_document(doc), KWPW_OK);
     EXPECT_TRUE(spelledIn(file) == U"丙乙甲翀龚");

@@ -243,6 +243,7 @@ TEST_F(OnePage, IsAsDarkAtEveryZoom)
         int dark;
     } cases[] = {
         { "pale letters above each other", pale + "ET", "", 1 },
+        { "the edge of a long pixel", "800 0 0 99 -386 0 cm BI/W 2/H 1/CS/G/BPC 8/F/AHx ID FF00> EI", "", 50 },
         { "lines", lines, "", 80 },
         { "thin rectangles", bars, "", 80 },
         { "flat pictures", pictures, "", 80 },

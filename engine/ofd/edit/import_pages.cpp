@@ -15,6 +15,7 @@
 #include "engine/ofd/run/resources.h"
 #include "engine/ofd/write/deleted_page.h"
 #include "engine/ofd/write/page_area.h"
+#include "engine/ofd/write/picture_file.h"
 
 #include <algorithm>
 #include <cctype>
@@ -353,7 +354,8 @@ private:
         known = std::to_string(files.size() + 1) + suffix;
         fz_buffer *bytes = ofd_read_entry_buffer(ctx, source, path.c_str());
         if (bytes)
-            files.push_back({ doc->active->folder + name + "/" + known, bytes });
+            files.push_back(
+                { doc->active->folder + name + "/" + known, ofd_without_camera_words(ctx, bytes) });
         else
             fz_warn(ctx, "the package lacks %s", path.c_str());
         return known;

@@ -6,8 +6,8 @@
 #include "engine/fitz/errors.h"
 #include "engine/ofd/sign/signatures.h"
 
-// Belongs to the signature; null when its seal shows nothing that can be read, and when the signed value does
-// not belong to it (signature->value_state).
+// Belongs to the signature; null when its seal shows nothing that can be read, and when its own value says
+// that it is wrong, or there is none: then it is crossed or doubtful.
 fz_image *ofd_seal_picture(fz_context *ctx, ofd_document *doc, ofd_signature *signature);
 
 // Runs `steps()` while the pages don't show what an earlier check has found.

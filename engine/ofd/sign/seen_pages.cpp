@@ -11,6 +11,7 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
+#include "engine/ofd/run/annot_run.h"
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/sign/parts.h"
 #include "engine/ofd/sign/seal_picture.h"
@@ -30,43 +31,33 @@ bool onlyHides(fz_context *ctx, ofd_annot *annot)
     });
 }
 
-bool isCoveredByShown(fz_context *ctx, ofd_page *page)
-{
-    const auto run = [&](fz_device *device, fz_matrix matrix, const char *usage, int parts) {
-        ofd_run_page(ctx, page, device, matrix, nullptr, usage, parts);
-    };
-    const auto below = [&](fz_device *device, fz_matrix matrix) { run(device, matrix, "View", content); };
-    const auto above = [&](fz_device *device, fz_matrix matrix) {
-        run(device, matrix, "View", PART_ANNOTS);
-        run(device, matrix, "Print", PART_ANNOTS | PART_PRINT_MASKS);
-    };
-    const fz_rect bounds = ofd_bound_page(ctx, &page->super);
-    if (kw_is_covered(ctx, bounds, below, above))
-        return true;
-    page->doc->run_flags |= RUN_UNBLENDED; // who asks puts the flags back
-    const fz_rect drawn = kw_drawn_box(ctx, bounds, above);
-    return !fz_is_empty_rect(drawn)
-        && kw_judge_above(ctx, fz_expand_rect(drawn, 4), 3, below, above, kw_erases_content);
-}
-
-// By masks or by other annotations.
+// By masks or by other annotations, on the screen or on paper.
 bool isCovered(fz_context *ctx, ofd_page *page, int masks)
 {
-    using Annots = std::vector<ofd_annot *>;
-    const auto show = [](fz_context *, Annots *others) {
-        for (ofd_annot *annot : *others)
-            annot->hidden = false;
+    const auto below = [=](fz_device *device, fz_matrix matrix) {
+        ofd_run_page(ctx, page, device, matrix, nullptr, "View", content);
     };
-    return kw_with_new<Annots>(ctx, [=](Annots *others) {
-        return kw_with(ctx, others, show, [=](Annots *) {
-            for (ofd_annot *annot : page->annots)
-                if (!annot->hidden && onlyHides(ctx, annot) != bool(masks)) {
-                    others->push_back(annot);
-                    annot->hidden = true;
-                }
-            return others->size() < page->annots.size() && isCoveredByShown(ctx, page);
-        });
-    });
+    const auto above = [=](fz_device *device, fz_matrix matrix) {
+        for (ofd_annot *annot : page->annots)
+            if ((ofd_annot_is_shown(annot, "View", PART_ANNOTS)
+                    || ofd_annot_is_shown(annot, "Print", PART_ANNOTS | PART_PRINT_MASKS))
+                && onlyHides(ctx, annot) == bool(masks))
+                ofd_run_page(ctx, page, device, matrix, nullptr, "View", 0, annot);
+    };
+    const fz_rect drawn = kw_drawn_box(ctx, ofd_bound_page(ctx, &page->super), above);
+    const auto hides = [&](bool sheets) {
+        return kw_judge_above(ctx, fz_expand_rect(drawn, 4), 3, below, above,
+            [&](const fz_pixmap *before, const fz_pixmap *after, fz_matrix matrix) {
+                return kw_with_drawn(
+                    ctx, kw_new_paper(ctx, after->w, after->h),
+                    [&](fz_device *device) { above(device, matrix); },
+                    [&](const fz_pixmap *alone) { return kw_hides_content(before, after, alone, sheets); });
+            });
+    };
+    if (fz_is_empty_rect(drawn) || hides(true))
+        return !fz_is_empty_rect(drawn);
+    page->doc->run_flags |= RUN_UNBLENDED; // who asks puts the flags back
+    return hides(false);                   // there marks in colour lie above the text
 }
 
 // Printers get finer pictures, and other annotations. Programs that know the standard alone draw the content
@@ -91,14 +82,6 @@ bool isTwoFaced(fz_context *ctx, ofd_page *page, int annots)
     });
 }
 
-// What is loaded may show something else for the moment, as may a document where something is hidden.
-bool isShownAsStored(const ofd_document *doc, const fixpage *page)
-{
-    const auto isHidden = [](const ofd_template_page &one) { return one.hidden; };
-    return !page->loaded && doc->hidden_keyword.empty()
-        && std::none_of(doc->templates.begin(), doc->templates.end(), isHidden);
-}
-
 using Answer = kw_finding<bool>;
 
 // Every signature asks the same.
@@ -108,8 +91,9 @@ Answer ask(fz_context *ctx, ofd_document *doc, const fixpage *page, const Questi
 {
     const std::string key = name + std::to_string(parts) + doc->active->doc_root + '\n'
         + std::to_string(page->number);
-    auto *kept = ofd_is_as_archived(doc) && isShownAsStored(doc, page) ? &ofd_keep_answers(ctx, doc)->pages
-                                                                       : nullptr;
+    // What is loaded may show something else for the moment.
+    const bool isStored = ofd_is_as_archived(doc) && !page->loaded && doc->hidden_keyword.empty();
+    auto *kept = isStored ? &ofd_keep_answers(ctx, doc)->pages : nullptr;
     if (kept && kept->count(key))
         return { kept->at(key), nullptr };
     const int flags = doc->run_flags, resolution = doc->output_resolution;
@@ -144,17 +128,6 @@ template <class Judge> kw_finding<int> findPage(fz_context *ctx, ofd_document *d
 }
 
 } // namespace
-
-kw_finding<int> ofd_find_covered_page(
-    fz_context *ctx, ofd_document *doc, const ofd_signature *signature, bool masks)
-{
-    if (signature->open_annotations.empty())
-        return {};
-    return findPage(ctx, doc, [&](const fixpage *page, const std::string &annotations) {
-        return isOpen(doc, signature, annotations) ? ask(ctx, doc, page, isCovered, masks, "covered")
-                                                   : Answer();
-    });
-}
 
 kw_finding<int> ofd_find_two_faced_page(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
 {
@@ -201,12 +174,29 @@ static bool isSeen(fz_context *ctx, ofd_document *doc, const std::vector<ofd_pag
     });
 }
 
-kw_finding<bool> ofd_lacks_seal(fz_context *ctx, ofd_document *doc, ofd_signature *signature)
+void ofd_judge_looks(fz_context *ctx, ofd_document *doc, ofd_signature *signature)
 {
-    return kw_find_out(ctx, "what a seal shows", false, [=] {
+    const auto note = [=](const auto &answer, int code, const char *question) {
+        if (answer.untold)
+            signature->findings.push_back(kw_untold(answer.untold, question));
+        else if (answer.value)
+            signature->findings.push_back(
+                { code, "", code == SEAL_UNSEEN ? "" : kw_page_place(answer.value) });
+    };
+    for (const bool masks : { false, true }) {
+        const auto judge = [&](const fixpage *page, const std::string &annotations) {
+            return isOpen(doc, signature, annotations) ? ask(ctx, doc, page, isCovered, masks, "covered")
+                                                       : Answer();
+        };
+        note(findPage(ctx, doc, judge), masks ? MASKED : TEXT_COVERED,
+            masks ? "遮罩是否遮盖了文档内容" : "批注是否遮盖了文档内容");
+    }
+    const auto isUnseen = [=] {
         return !signature->stamps.empty()
             && (!ofd_seal_picture(ctx, doc, signature) || !isSeen(ctx, doc, signature->stamps));
-    });
+    };
+    note(kw_find_out(ctx, "what a seal shows", false, isUnseen), SEAL_UNSEEN, "页面上能否看到印章");
+    note(ofd_find_two_faced_page(ctx, doc, signature), TWO_FACED, "打印的内容与屏幕上显示的是否相同");
 }
 
 bool ofd_would_show_seal(fz_context *ctx, ofd_document *doc, const ofd_sign_request &request)

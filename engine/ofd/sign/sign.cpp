@@ -180,9 +180,9 @@ int ofd_cancel_signature(fz_context *ctx, ofd_document *doc, ofd_provider *provi
         return OFD_ERROR_ARGUMENT;
     ofd_signature_files files;
     int code = ofd_read_signature_files(ctx, doc, signature->path, &files);
-    if (!code && files.signed_value.empty())
-        code = OFD_ERROR_NO_PART;
-    code = code ? code : provider->cancel(files.signed_value);
+    code = code                      ? code
+        : files.signed_value.empty() ? int(OFD_ERROR_NO_PART)
+                                     : provider->cancel(files.signed_value);
     return code ? code : removeSignature(ctx, doc, signature);
 }
 
@@ -447,7 +447,7 @@ int sign(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const ofd_s
     files.seal = request.seal;
     files.signed_value = value;
     if (request.plain ? signedDigest && !(signedDigest == der_from(digest))
-                      : ofd_judge_value(files, digest) == VALUE_WRONG) {
+                      : ofd_is_value_wrong(files, digest)) {
         provider->message = "签章组件返回的签名值无效";
         return SIGN_PROVIDER_FAILED;
     }
@@ -498,6 +498,7 @@ int ofd_sign(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const o
     }
     if (!request.plain)
         made.coming[made.folder + "Seal.esl"] = request.seal;
+    ofd_history_drop(ctx, doc);        // what is signed stays
     ofd_delete_unused_parts(ctx, doc); // saving would change what is signed
     ofd_cut_for_good(ctx, doc);
     ofd_part_versions(ctx, doc);

@@ -10,10 +10,12 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
+#include "engine/ofd/read/sealed.h"
 #include "engine/ofd/run/text.h"
 #include "engine/ofd/sign/parts.h"
 #include "engine/ofd/write/deleted_page.h"
 #include "engine/ofd/write/font_file.h"
+#include "engine/ofd/write/version_files.h"
 
 #include <algorithm>
 #include <ft2build.h>
@@ -44,18 +46,20 @@ static void noteTexts(
     fz_catch(ctx) fz_warn(ctx, "a text shows nothing: %s", fz_caught_message(ctx)); // nor on its page
 }
 
-static bool listsGlyphs(ofd_xml *node)
+// Parts that name glyphs by their numbers, with the IDs of the fonts.
+using Lists = std::unordered_map<std::string, std::unordered_set<std::string>>;
+
+static void noteLists(ofd_xml *node, const std::string &part, Lists *lists)
 {
-    bool lists = fz_xml_is_tag(node, "CGTransform");
-    for (ofd_xml *child = fz_xml_down(node); child && !lists; child = fz_xml_next(child))
-        lists = listsGlyphs(child);
-    return lists;
+    const char *const font = fz_xml_att(node, "Font");
+    if (font && fz_xml_find_down(node, "CGTransform"))
+        (*lists)[part].insert(font);
+    for (ofd_xml *child = fz_xml_down(node); child; child = fz_xml_next(child))
+        noteLists(child, part, lists);
 }
 
 // Of all that the package says anywhere: what is hidden now may be shown again.
-// `lists`, unless null: gets the parts that name glyphs by their numbers.
-static void noteGlyphs(fz_context *ctx, ofd_document *doc, kw_shown_glyphs *glyphs,
-    std::unordered_set<std::string> *lists = nullptr)
+static void noteGlyphs(fz_context *ctx, ofd_document *doc, kw_shown_glyphs *glyphs, Lists *lists = nullptr)
 {
     fz_device *device = kw_new_glyph_device(ctx, glyphs);
     std::vector<std::string> *parts = nullptr;
@@ -68,8 +72,8 @@ static void noteGlyphs(fz_context *ctx, ofd_document *doc, kw_shown_glyphs *glyp
         for (const std::string &part : *parts) {
             ofd_entry *entry = ofd_is_xml_name(part.c_str()) ? ofd_read_entry(ctx, doc, part.c_str())
                                                              : nullptr;
-            if (lists && entry && listsGlyphs(entry->xml))
-                lists->insert(ofd_part_name(doc, part));
+            if (lists && entry)
+                noteLists(entry->xml, ofd_part_name(doc, part), lists);
             fz_try(ctx) noteTexts(ctx, doc, entry ? entry->xml : nullptr, device, glyphs);
             fz_always(ctx) ofd_drop_entry(ctx, entry);
             fz_catch(ctx) fz_rethrow(ctx);
@@ -220,7 +224,7 @@ struct Cut {
 struct ofd_cut {
     std::map<std::string, Cut> fonts;                   // by their IDs
     std::unordered_map<std::string, fz_buffer *> files; // by ofd_part_name
-    std::unordered_set<std::string> lists;              // parts that name glyphs by their numbers
+    Lists lists;                                        // that name such fonts
 };
 
 namespace {
@@ -338,6 +342,19 @@ fz_buffer *newCutFont(fz_context *ctx, Cut *cut, const kw_shown_glyphs *glyphs)
     });
 }
 
+// What another document or version of the package shows, or a signature holds that can still be good.
+bool isFixed(fz_context *ctx, ofd_document *doc, const std::string &part)
+{
+    return ofd_shown_by_others(ctx, doc).count(part)
+        || (!doc->signatures.empty() && ofd_is_held(ctx, doc, { part }));
+}
+
+std::string fontPart(
+    fz_context *ctx, ofd_document *doc, const std::string &file, const ofd_entry *entry, const char *name)
+{
+    return ofd_part_name(doc, ofd_resource_part(ctx, doc, ofd_resource_base(file, entry->xml), name));
+}
+
 void cutFontsOf(
     fz_context *ctx, ofd_document *doc, const std::string &file, kw_shown_glyphs *glyphs, ofd_cut *letters)
 {
@@ -349,7 +366,7 @@ void cutFontsOf(
             const char *id = fz_xml_att(element, "ID");
             const char *name = kw_xml_get_text(fz_xml_find_down(element, "FontFile"));
             const ofd_font_res *font = id && name ? ofd_load_font_res(ctx, doc, nullptr, id) : nullptr;
-            if (!font || !font->embedded)
+            if (!font || !font->embedded || isFixed(ctx, doc, fontPart(ctx, doc, file, entry, name)))
                 continue;
             if (glyphs->empty())
                 noteGlyphs(ctx, doc, glyphs, &letters->lists);
@@ -360,14 +377,26 @@ void cutFontsOf(
                 letters->fonts.erase(id);
                 continue;
             }
-            fz_buffer *&part = letters->files[ofd_part_name(
-                doc, ofd_resource_part(ctx, doc, ofd_resource_base(file, entry->xml), name))];
+            fz_buffer *&part = letters->files[fontPart(ctx, doc, file, entry, name)];
             fz_drop_buffer(ctx, part); // two may name one file
             part = bytes;
         }
     }
     fz_always(ctx) ofd_drop_entry(ctx, entry);
     fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// Only lists that name glyphs of these fonts change. Answers whether all of them may.
+bool mayChangeLists(fz_context *ctx, ofd_document *doc, ofd_cut *letters)
+{
+    bool may = true;
+    for (auto list = letters->lists.begin(); list != letters->lists.end();) {
+        const bool changes = std::any_of(list->second.begin(), list->second.end(),
+            [=](const std::string &font) { return letters->fonts.count(font); });
+        may = may && !(changes && isFixed(ctx, doc, list->first));
+        list = changes ? std::next(list) : letters->lists.erase(list);
+    }
+    return may;
 }
 
 void dropCut(fz_context *ctx, ofd_cut *letters)
@@ -418,7 +447,7 @@ void ofd_begin_cut(fz_context *ctx, ofd_document *doc)
         eachList(ctx, doc, [=](const std::string &file, kw_shown_glyphs *glyphs) {
             cutFontsOf(ctx, doc, file, glyphs, letters);
         });
-        done = !letters->files.empty();
+        done = !letters->files.empty() && mayChangeLists(ctx, doc, letters);
     }
     fz_catch(ctx) fz_warn(ctx, "fonts stay whole: %s", fz_caught_message(ctx));
     if (done)
@@ -464,8 +493,8 @@ void ofd_cut_for_good(fz_context *ctx, ofd_document *doc)
     ofd_cut *const letters = std::exchange(doc->cut, nullptr);
     if (!letters)
         return;
-    for (const std::string &part : letters->lists) {
-        ofd_entry *const entry = ofd_read_entry_push(ctx, doc, nullptr, part.c_str());
+    for (const auto &list : letters->lists) {
+        ofd_entry *const entry = ofd_read_entry_push(ctx, doc, nullptr, list.first.c_str());
         if (entry && renumber(ctx, entry->xml, *letters))
             ofd_set_entry_state(entry, ENTRY_CHANGED);
         ofd_drop_entry(ctx, entry);
@@ -474,7 +503,6 @@ void ofd_cut_for_good(fz_context *ctx, ofd_document *doc)
         ofd_drop_entry(ctx, ofd_put_entry(ctx, doc, nullptr, part.c_str(), fz_keep_buffer(ctx, bytes)));
     dropCut(ctx, letters);
     ofd_drop_resources(ctx, doc); // fonts are loaded anew
-    ofd_history_drop(ctx, doc);   // it would put the old numbers back
 }
 
 void ofd_remove_embedded_fonts(fz_context *ctx, ofd_document *doc, const ofd_embedded_fonts &added)

@@ -23,7 +23,7 @@ void ofd_remove_embedded_fonts(fz_context *ctx, ofd_document *doc, const ofd_emb
 // written then.
 void ofd_begin_cut(fz_context *ctx, ofd_document *doc);
 void ofd_end_cut(fz_context *ctx, ofd_document *doc);
-// The same for the open document itself, before all its parts are signed.
+// The same for the open document itself, before all its parts are signed. Nothing can be taken back any more.
 void ofd_cut_for_good(fz_context *ctx, ofd_document *doc);
 
 #endif

@@ -166,11 +166,11 @@ int writeFile(fz_context *ctx, ofd_document *doc, const char *path, bool sorted)
     return code;
 }
 
-// The archive holds every part now. When it cannot be opened, or has other fonts, the old archive and the
-// marks stay: together they are still the document.
+// The archive holds every part now. When it cannot be opened, or lacks what may come back, the old archive
+// and the marks stay: together they are still the document.
 bool goOnWith(fz_context *ctx, ofd_document *doc, const char *path)
 {
-    if (doc->cut)
+    if (doc->cut || !doc->left_out.empty())
         return false;
     fz_archive *archive = nullptr;
     fz_var(archive);
@@ -202,6 +202,7 @@ void end(fz_context *ctx, ofd_document *doc, bool moves)
 {
     ofd_encrypt_parts_done(ctx, doc, moves);
     ofd_end_cut(ctx, doc);
+    ofd_put_back_left_out(ctx, doc);
 }
 
 int saveAndGoOn(fz_context *ctx, ofd_document *doc, const char *path)
