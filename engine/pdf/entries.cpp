@@ -33,7 +33,7 @@ const row rows[] = {
         "SpiderInfo DPartRoot",
         USE_DESCRIBES, KIND_DATA },
     // 7.7.4
-    { KIND_NAMES, "EmbeddedFiles KWHiddenFiles", USE_APART, KIND_DATA },
+    { KIND_NAMES, "EmbeddedFiles KWHiddenFiles", USE_ATTACHES, KIND_DATA },
     { KIND_NAMES, "Dests", USE_LEADS, KIND_DATA },
     // 12.2: which part of a page is seen or printed; all else is for the window
     { KIND_WISHES, "ViewArea ViewClip PrintArea PrintClip", USE_UNKNOWN, KIND_DATA },

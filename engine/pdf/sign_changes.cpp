@@ -536,19 +536,6 @@ int compareOtherForms(fz_context *ctx, comparison *all)
                                                                    : PDF_FILLED_IN | PDF_CHANGED_OTHERWISE;
 }
 
-int compareFiles(fz_context *ctx, comparison *all, const char *tree)
-{
-    return kw_with(ctx, pdf_new_name(ctx, tree), pdf_drop_obj, [=](pdf_obj *name) {
-        return kw_with(ctx, pdf_load_name_tree(ctx, all->old, name), pdf_drop_obj, [=](pdf_obj *old) {
-            return kw_with(ctx, pdf_load_name_tree(ctx, all->now, name), pdf_drop_obj, [=](pdf_obj *now) {
-                return !compare(ctx, all, old, now, KIND_DATA) ? 0
-                    : all->rights.certifies                    ? int(PDF_PAGES_CHANGED)
-                                                               : int(PDF_ATTACHED);
-            });
-        });
-    });
-}
-
 // A click on new bookmarks must not bring to light what the signer has not seen (12.6.4.11, 12.6.4.13).
 int compareOutlines(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 {
@@ -619,9 +606,8 @@ int compareDocuments(fz_context *ctx, comparison *all, int id)
     go([&] { return asksForNewNames(ctx, all, all->drawings) ? int(PDF_PAGES_CHANGED) : 0; });
     go([&] { return compareForms(ctx, all); });
     go([&] { return compareOtherForms(ctx, all); });
-    go([&] { return compareFiles(ctx, all, "EmbeddedFiles"); });
-    go([&] { return compareFiles(ctx, all, "KWHiddenFiles"); });
     go([&] { return compareOutlines(ctx, all, old, now); });
+    found |= found & PDF_ATTACHED && all->rights.certifies ? PDF_PAGES_CHANGED : 0;
     return all->old->repair_attempted == all->now->repair_attempted ? found : found | PDF_CHANGED_OTHERWISE;
 }
 
