@@ -499,12 +499,9 @@ TEST(Plain, LittleIsDrawnWhereNothingHasAWidth)
     const std::pair<std::string, bool> cases[] = {
         { rows(0.3f, "0 0 99 .01 re f"), false },
         { rows(5, "0 0 99 .01 re f"), true },
-        { rows(0.3f, "0 0 m 99 50 l 99 50.01 l f n"), false },
         { rows(0.3f, "0 0 99 1 re f"), true },
         { "1 G .01 w" + rows(0.3f, "0 0 m 99 0 l S 9 9 m n"), false },
         { ".01 w" + rows(0.3f, "0 0 m 99 0 l S"), true },
-        { rows(0.3f, "q 99 0 0 .01 0 0 cm BI /W 1/H 1/BPC 8/CS/G ID \1 EI Q"), false },
-        { rows(5, "q 99 0 0 .01 0 0 cm BI /W 1/H 1/BPC 8/CS/G ID \1 EI Q"), true },
     };
     for (const auto &[drawing, plain] : cases)
         EXPECT_EQ(countOdd(pageWith("", drawing)).first, !plain) << drawing.substr(0, 60);

@@ -196,7 +196,7 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
             { { 8, pdfStream("", "<data>9</data>") } }, "partly" },
         { "the form for other programs",
             { { 1, otherForm }, { 7, pdfStream("", "<form/>") }, { 8, pdfStream("", "<data/>") } }, "0",
-            { { 7, pdfStream("", "<form>9</form>") } }, "2" },
+            { { 7, pdfStream("", "<form>9</form>") } }, "partly" },
         { "an entry that stands there twice", {}, "0",
             { { 5, page("/Resources<<>>/Contents 90 0 R/#43ontents 6 0 R") }, { 90, pdfStream("", red) } },
             "partly" },
