@@ -308,6 +308,19 @@ TEST_F(Budget, LargeFaxesAreJoinedAtOnce)
     }
 }
 
+// Ten thousand million million ways lead to the last of twenty.
+TEST_F(Budget, FieldsAreReadOnceHoweverManyWaysLeadThere)
+{
+    open(writeFile("fields.pdf",
+        pdfWith("", "", tree("Kids", [](const std::string &kids) { return "<</FT/Tx/T(a)" + kids + ">>"; }),
+            "", "/AcroForm<</Fields[5 0 R]>>")));
+    const double start = time();
+    EXPECT_EQ(ops->judge_seals(doc, 1), KWPW_OK);
+    const std::string copy = testFolder() + "/copy.ofd";
+    EXPECT_EQ(ops->document_convert(doc, copy.c_str(), "ofd", 1), KWPW_OK);
+    EXPECT_LT(time() - start, 1);
+}
+
 // Also where nobody handed the drawing a limit of its own.
 TEST_F(Budget, ADrawingEndsWithIt)
 {

@@ -197,6 +197,9 @@ BOMBS = {
     'forms.pdf': lambda: pdf('/X Do', '/XObject<</X 5 0 R>>', [
         stream(f'{FORM}/Resources<</XObject<</X {i + 6} 0 R>>>>', '/X Do ' * 10) for i in range(20)]),
     'fields.pdf': lambda: pdf(objects=tree(lambda kids: f'<</FT/Tx/T(a)/Kids[{kids}]>>'), root=FIELDS),
+    'fields-deep.pdf': lambda: pdf(objects=chain(
+        lambda i, next: f'<</FT/Tx/T(a)/Parent {i - 1} 0 R' + (f'/Kids[{next} 0 R]' if next else '') + '>>',
+        12000), root=FIELDS),
     'names.pdf': lambda: pdf(objects=tree(lambda kids: f'<</Kids[{kids}]>>'),
         root='/Names<</Dests 5 0 R/EmbeddedFiles '
         '5 0 R/JavaScript 5 0 R>>/PageLabels 5 0 R/StructTreeRoot<</K 5 0 R'
