@@ -6,6 +6,7 @@
 #include "engine/fitz/font_rules.h"
 #include "engine/fitz/progress.h"
 #include "engine/fitz/replace_file.h"
+#include "engine/fitz/word_pictures.h"
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/write/save.h"
 #include "engine/pdf/covered_text.h"
@@ -251,25 +252,15 @@ void writeOutlined(fz_context *ctx, fz_device *to, const fz_text *text, const fz
 
 // It would store the bytes of a picture as a PDF file packs them, which no word processor reads.
 void writeKnownImage(
-    fz_context *ctx, fz_device *to, fz_image *image, fz_matrix matrix, float alpha, fz_color_params colours)
+    fz_context *ctx, fz_device *to, fz_image *image, fz_matrix matrix, float, fz_color_params colours)
 {
     const fz_compressed_buffer *packed = fz_compressed_image_buffer(ctx, image);
-    if (packed && (packed->params.type == FZ_IMAGE_JPEG || packed->params.type == FZ_IMAGE_PNG))
-        return writeImage(ctx, to, image, matrix, alpha, colours);
-    fz_buffer *bytes = fz_new_buffer_from_image_as_png(ctx, image, colours);
-    fz_image *known = nullptr;
-    fz_var(known);
-    fz_try(ctx)
-    {
-        known = fz_new_image_from_buffer(ctx, bytes);
-        writeImage(ctx, to, known, matrix, alpha, colours);
-    }
-    fz_always(ctx)
-    {
-        fz_drop_image(ctx, known);
-        fz_drop_buffer(ctx, bytes);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
+    const bool isFile = packed
+        && (packed->params.type == FZ_IMAGE_JPEG || packed->params.type == FZ_IMAGE_PNG);
+    kw_with(ctx,
+        isFile ? fz_keep_buffer(ctx, packed->buffer) : fz_new_buffer_from_image_as_png(ctx, image, colours),
+        fz_drop_buffer,
+        [=](fz_buffer *file) { kw_write_word_picture(ctx, to, file, matrix, writeImage); });
 }
 
 // MuPDF's writer puts letters together as they stand on a level page that is read from the left.

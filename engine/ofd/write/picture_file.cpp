@@ -246,6 +246,18 @@ fz_buffer *ofd_pack_picture(
     return again ? ofd_new_jpeg(ctx, pixels) : ofd_new_png(ctx, pixels);
 }
 
+fz_buffer *ofd_without_camera_words(fz_context *ctx, fz_buffer *file)
+{
+    fz_buffer *plain = nullptr;
+    fz_var(plain);
+    fz_try(ctx) plain = kw_new_plain_photo(ctx, file);
+    fz_catch(ctx) fz_warn(ctx, "a picture stays as it is: %s", fz_caught_message(ctx));
+    if (!plain)
+        return file;
+    fz_drop_buffer(ctx, file);
+    return plain;
+}
+
 fz_buffer *ofd_new_picture_file(fz_context *ctx, fz_image *image, bool lossy_pixels, const char **suffix)
 {
     *suffix = storedAs(ctx, image);
