@@ -308,8 +308,7 @@ TEST(Plain, PagesStandBelowOurSeals)
                 { { 5, "<</Type/OCG/Name(a)>>" } }, "", "/OCProperties<</OCGs[5 0 R]/D<<>>>>") },
         { "a layer by its use",
             pageWith("/Properties<</L 5 0 R>>", "/OC /L BDC 0 g" + box + "EMC",
-                { { 5,
-                    "<</Type/OCG/Name(a)/Usage<</View<</ViewState/OFF>>/Print<</PrintState/OFF>>>>>>" } },
+                { { 5, "<</Type/OCG/Name(a)/Usage<</View<</ViewState/OFF>>/Print<</PrintState/OFF>>>>>>" } },
                 "",
                 "/OCProperties<</OCGs[5 0 R]/D<</AS[<</Event/View/Category[/View]/OCGs[5 0 R]>><</Event/Print"
                 "/Category[/Print]/OCGs[5 0 R]>>]>>>>") },
@@ -349,8 +348,8 @@ TEST(Plain, PagesOfHonestProgramsKeepTheirDrawing)
                      ">>>>",
                 "0 620 220 222 re W n /S sh",
                 { { 5,
-                    pdfStream("/FunctionType 0/Domain[0 1]/Range[0 1]/Size[1365]/BitsPerSample 8",
-                        shades) } }) },
+                    pdfStream(
+                        "/FunctionType 0/Domain[0 1]/Range[0 1]/Size[1365]/BitsPerSample 8", shades) } }) },
         { "a group that knocks out with one thing in it",
             pageWith("/XObject<</X 5 0 R>>/ExtGState<</G<</ca .4>>>>", "/G gs /X Do",
                 { { 5,
