@@ -12,6 +12,19 @@ class IKWDocument;
 class IKWGlobalManager;
 class IKWHttpFile;
 
+// A file that is being opened beside the window's thread. Who deletes it waits for it no longer.
+class KW_EXPORT KWOpening : public QObject {
+    Q_OBJECT
+public:
+    virtual bool isDone() const = 0;
+    // Once it is done: an open document that lives in the same file, by whatever name; null.
+    virtual IKWDocument *sameFile() const = 0;
+    virtual IKWDocument *take(int *result) = 0; // the same, as IKWDocManager::open() answers; once
+
+signals:
+    void done();
+};
+
 // Opens, creates and closes documents, and works from file to file. The operations from convertToOfd on may
 // be called on any thread. Page lists are "1,3,5-8"; empty or beginning with "*" means all.
 class KW_EXPORT IKWDocManager : public QObject {
@@ -42,8 +55,9 @@ public:
     // A document of the caller's own, who closes it. result: an OpenResult; null is allowed. Where the file
     // is open already, the new document may be read but not changed: two would write over each other.
     virtual IKWDocument *open(const QString &name, int *result) = 0;
-    virtual void breakOffOpening() = 0; // ends a download that open() waits for
-    virtual QString lastReason() = 0;   // why nothing came from an address, for users
+    virtual KWOpening *beginOpening(const QString &path) = 0; // the same, and goes on at once; no address
+    virtual void breakOffOpening() = 0;                       // ends a download that open() waits for
+    virtual QString lastReason() = 0;                         // why nothing came from an address, for users
     virtual IKWDocument *openByStream(const QString &name, const QByteArray &data, int *result) = 0;
     // OfdDocument or PdfDocument; it has one blank page
     virtual IKWDocument *newDocument(int kind, QSizeF pageSizeMM) = 0;

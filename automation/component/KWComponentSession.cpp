@@ -41,8 +41,10 @@ void KWComponentSession::onMessage(const QJsonObject &message)
 // One request an event: what the one before has posted comes first.
 void KWComponentSession::goOn()
 {
-    if (!m_waiting.isEmpty() && mayBegin())
+    if (!m_waiting.isEmpty() && mayBegin()) {
+        m_look.start(LookMs); // again, for what waits: this one may ask after a while
         carryOut(m_waiting.dequeue());
+    }
     if (m_waiting.isEmpty())
         m_look.stop();
     else

@@ -1,28 +1,32 @@
 #include "document/manager/KWDocManager.h"
 
+#include <QDeadlineTimer>
 #include <QDir>
 #include <QEventLoop>
 #include <QFile>
 #include <QFileInfo>
 #include <QGuiApplication>
 #include <QPointer>
+#include <QThread>
 #include <QUrl>
 
 #include "base/IKWGlobalManager.h"
 #include "base/KWFile.h"
 #include "base/KWLog.h"
 #include "base/KWText.h"
+#include "base/PictureReader.h"
 #include "base/ProcessFolder.h"
 #include "document/BesideWindow.h"
 #include "document/fixed/SignatureProvider.h"
-#include "document/image/KWDocument_Img.h"
+#include "document/image/EnginePicture.h"
+#include "document/manager/KWFileOpening.h"
+#include "document/manager/OpenedFile.h"
 #include "document/model/KWDocName.h"
 #include "document/model/KWHttpFile.h"
 #include "document/ofd/KWDocComplianceCheck_Ofd.h"
 #include "document/pdf/KWDocument_Pdf.h"
 
 static KWDocManager *s_manager = nullptr;
-static const int firstPages = 10;
 
 int KW_CreateDocInstane(void **out, IKWGlobalManager *global)
 {
@@ -44,6 +48,8 @@ int KW_CreateDocInstane(void **out, IKWGlobalManager *global)
 
 int KW_DestroyDocInstane(void *)
 {
+    if (s_manager && !s_manager->awaitOpenings())
+        return 0; // what reads there needs the engine until the process ends
     delete s_manager;
     s_manager = nullptr;
     setPictureReader(nullptr);
@@ -99,6 +105,14 @@ IKWDocument *KWDocManager::findDocument(const QString &name)
     return nullptr;
 }
 
+IKWDocument *KWDocManager::sameFile(const KWDocument *document) const
+{
+    for (KWDocument *other : m_documents)
+        if (document && other != document && hasFile(other) && other->realName() == document->realName())
+            return other;
+    return nullptr;
+}
+
 // A stream that is called like a file loses the folder: it does not lie there.
 static QString streamName(const QString &name)
 {
@@ -148,8 +162,34 @@ IKWDocument *KWDocManager::open(const QString &name, int *result)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("open(%1)").arg(name));
     KWDocument *document = nullptr;
-    const int code = isWebUrl(name) ? openUrl(name, &document) : openFile(name, &document);
+    int code = UnknownFormat;
+    if (isWebUrl(name))
+        code = openUrl(name, &document);
+    else
+        workBesideWindow([&] { code = openFile(name, thread(), &document); });
     return finishOpening("open", name, document, code, result);
+}
+
+KWOpening *KWDocManager::beginOpening(const QString &path)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("beginOpening(%1)").arg(path));
+    auto *opening = new KWFileOpening(this, path);
+    QThread *const worker = opening->worker();
+    m_openings.append(worker);
+    connect(worker, &QThread::finished, this, [this, worker] {
+        m_openings.removeOne(worker);
+        worker->deleteLater();
+    });
+    worker->start();
+    return opening;
+}
+
+bool KWDocManager::awaitOpenings()
+{
+    const int patience = 2000; // milliseconds
+    const QDeadlineTimer end(patience);
+    return std::all_of(
+        m_openings.begin(), m_openings.end(), [&](QThread *worker) { return worker->wait(end); });
 }
 
 IKWDocument *KWDocManager::finishOpening(
@@ -159,7 +199,8 @@ IKWDocument *KWDocManager::finishOpening(
         *result = code;
     logResult(operation, name, code);
     if (code == Opened || code == Encrypted) {
-        if (!document->isCloudFile() && findDocument(name))
+        document->setParent(this);
+        if (hasFile(document) && sameFile(document))
             document->onlyRead();
         keep(name, document);
         return document;
@@ -167,78 +208,6 @@ IKWDocument *KWDocManager::finishOpening(
     if (document)
         document->deleteLater();
     return nullptr;
-}
-
-int KWDocManager::openFile(const QString &name, KWDocument **document)
-{
-    const QString path = plainDocName(name);
-    const QFileInfo file(path);
-    if (!file.exists())
-        return NoSuchFile;
-    if (!file.isFile()) // a pipe would be waited for
-        return UnknownFormat;
-    const QByteArray stamp = fileStamp(path); // before it is read
-    const int result = openExisting(name, path, document);
-    if (*document)
-        (*document)->rememberFile(stamp);
-    return result;
-}
-
-// Many a document bears the suffix of another kind: then its content counts.
-static int kindOf(const QString &fileName, const QByteArray &head)
-{
-    const int named = docKindOfName(fileName);
-    const QString suffix = named == UnknownDocument ? QString() : docSuffixOfBytes(head);
-    return suffix.isEmpty() ? named : docKindOfName(QLatin1Char('.') + suffix);
-}
-
-static QByteArray headOf(const QString &path)
-{
-    QFile file(path);
-    return file.open(QIODevice::ReadOnly) ? file.read(16) : QByteArray();
-}
-
-int KWDocManager::openExisting(const QString &name, const QString &path, KWDocument **document)
-{
-    if (isPictureKind(kindOf(path, headOf(path)))) {
-        *document = new KWDocument_Img(this);
-        return (*document)->openLocalFile(name) ? Opened : CannotLoad;
-    }
-    const kwpw_ops *engine = kwEngine();
-    kwpw_document *handle = nullptr;
-    int type = 0;
-    workBesideWindow([&] {
-        engine->open_document(name.toUtf8().constData(), &handle, 0);
-        type = engine->document_get_type(handle);
-        if (type > KWPW_TYPE_PDF) // a book, whose pages would have to be laid out first
-            return;
-        // The first thing that a window asks; the engine reads the head of a page once.
-        int box[4];
-        for (int page = 1; page <= firstPages && page <= engine->count_pages(handle); ++page)
-            engine->get_page_box(handle, page, 0, box);
-    });
-    if (type >= KWPW_TYPE_OFD && type <= KWPW_TYPE_OFD_A) {
-        *document = new KWFixedDocument(handle, this);
-    } else if (type == KWPW_TYPE_PDF) {
-        *document = new KWDocument_Pdf(handle, this);
-    } else {
-        engine->close_document(handle);
-        return UnknownFormat;
-    }
-    if (!(*document)->isLocked())
-        return (*document)->openLocalFile(name) ? Opened : CannotLoad;
-    (*document)->KWDocument::openLocalFile(name); // its names alone
-    return Encrypted;
-}
-
-KWDocument *KWDocManager::newForBytes(const QString &fileName, const QByteArray &head)
-{
-    const int kind = kindOf(fileName, head);
-    if (isPictureKind(kind))
-        return new KWDocument_Img(this);
-    if (kind == PdfDocument)
-        return new KWDocument_Pdf(nullptr, this);
-    return kind == OfdDocument ? new KWFixedDocument(nullptr, this) : nullptr;
 }
 
 // What the download is called. Where the server says nothing of use, its content tells the kind.
@@ -278,6 +247,7 @@ int KWDocManager::openUrl(const QString &name, KWDocument **document)
             *document = newForBytes(fileName, piece);
             if (!*document)
                 return stop(UnknownFormat);
+            (*document)->setParent(this);
             (*document)->openCloudFile(name, fileName);
         }
         if (*document && (*document)->urlAppendData(piece) && (*document)->pageCount() > 0)
@@ -335,13 +305,17 @@ IKWDocument *KWDocManager::openByStream(const QString &given, const QByteArray &
     const QString name = streamName(given);
     const QString plain = plainDocName(name);
     const QString fileName = isWebUrl(plain) ? QUrl(plain).fileName() : QFileInfo(plain).fileName();
-    KWDocument *document = newForBytes(fileName, data);
+    KWDocument *document = nullptr;
     int code = UnknownFormat;
-    if (document) {
+    workBesideWindow([&] {
+        document = newForBytes(fileName, data);
+        if (!document)
+            return;
         document->openCloudFile(name, fileName);
         code = document->urlAppendData(data) && document->urlDownloadFinished() ? resultOf(document)
                                                                                 : CannotLoad;
-    }
+        document->moveToThread(thread());
+    });
     return finishOpening("openByStream", name, document, code, result);
 }
 
@@ -380,11 +354,16 @@ void KWDocManager::close(IKWDocument *document)
         const std::lock_guard<std::mutex> lock(m_grantedLock);
         m_granted.remove(closed->realFile());
     }
-    // Freeing a long document takes its time, and what is drawn of it ends only at its next step.
-    closed->endContent();
-    endBesideWindow([closed] {
-        closed->release();
-        closed->deleteLater();
+    giveUp(closed);
+}
+
+// Freeing a long document takes its time, and what is drawn of it ends only at its next step.
+void KWDocManager::giveUp(KWDocument *document)
+{
+    document->endContent();
+    endBesideWindow([document] {
+        document->release();
+        document->deleteLater();
     });
 }
 

@@ -10,6 +10,7 @@
 
 class KWDocument;
 class KWHttpFile;
+class QThread;
 
 // The one manager of a process. It is the parent of its documents.
 class KWDocManager : public IKWDocManager {
@@ -22,7 +23,13 @@ public:
     IKWDocument *findStream(const QString &name) override;
     IKWDocument *documentIn(const QString &path, IKWDocument *except) override;
     QList<IKWDocument *> documentsInFile(const QString &real) const;
+    IKWDocument *sameFile(const KWDocument *document) const; // another one of that name
+    IKWDocument *finishOpening(
+        const char *operation, const QString &name, KWDocument *document, int code, int *result);
+    void giveUp(KWDocument *document); // that this has or not
+    bool awaitOpenings();              // false: a drive answers no more
     IKWDocument *open(const QString &name, int *result) override;
+    KWOpening *beginOpening(const QString &path) override;
     void breakOffOpening() override;
     QString lastReason() override { return m_lastReason; }
     IKWDocument *openByStream(const QString &name, const QByteArray &data, int *result) override;
@@ -53,13 +60,8 @@ public:
 
 private:
     bool permitsExport(const QString &path, bool allDocuments);
-    int openFile(const QString &name, KWDocument **document);
-    int openExisting(const QString &name, const QString &path, KWDocument **document);
     int openUrl(const QString &name, KWDocument **document);
-    KWDocument *newForBytes(const QString &fileName, const QByteArray &head); // null for an unknown suffix
     void keep(const QString &name, KWDocument *document);
-    IKWDocument *finishOpening(
-        const char *operation, const QString &name, KWDocument *document, int code, int *result);
 
     QMultiMap<QString, KWDocument *> m_documents; // by the name they were opened under
     int m_newDocuments = 0;
@@ -67,6 +69,7 @@ private:
     // What open documents have said of exporting them, by file and by place in their package.
     QHash<QString, QHash<int, bool>> m_granted;
     QHash<QString, QByteArray> m_parts; // stamps of what was cut out of files that were granted
+    QList<QThread *> m_openings;        // run, whoever waits for them
     KWHttpFile *m_awaited = nullptr;    // while open() waits for it
     QString m_lastReason;
 };

@@ -1,6 +1,7 @@
 #include "engine/convert/read_back.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/util.h"
 #include "engine/ofd/read/open.h"
 #include "engine/pdf/covered_text.h"
 #include "engine/pdf/letters.h"
@@ -47,6 +48,7 @@ struct Search {
     std::vector<bool> opens; // for each letter there, whether a blank or a sign stands before it
     bool isApart = true;
     bool forPeople = false; // then also what may stand elsewhere by chance, as whole words
+    size_t least = 0;       // letters of what is looked for, where any bytes may look like letters
     bool isFound = false;
     int depth = 0;
     std::map<unsigned, char32_t> letters; // of a font, by their numbers
@@ -75,7 +77,7 @@ struct Search {
             if (found == begins.end())
                 continue;
             for (const std::u32string *secret : found->second)
-                if (!text.compare(at, secret->size(), *secret)
+                if (secret->size() >= least && !text.compare(at, secret->size(), *secret)
                     && (secret->size() >= leastOf(*secret)
                         || (forPeople && opens[at] && endsWord(at + secret->size()))))
                     return true;
@@ -125,6 +127,31 @@ void checkAttached(fz_context *ctx, fz_buffer *bytes, Search *search)
         search->text.clear();
         search->opens.clear();
     }
+}
+
+// Texts and files of older programs have letters in other codes: two bytes each, wherever they begin, or
+// those that were usual in China.
+void checkOtherCodes(fz_context *ctx, const fz_buffer *bytes, Search *search)
+{
+    const size_t piece = 1 << 16, overlap = 128; // bytes
+    kw_with_new<std::string>(ctx, [=](std::string *text) {
+        if (kw_to_utf8("GB18030", reinterpret_cast<const char *>(bytes->data), bytes->len, text)) {
+            search->addUtf8(text->data(), text->data() + text->size());
+            check(ctx, search);
+        }
+    });
+    search->least = 3;
+    fz_try(ctx) for (size_t from = 0; from < bytes->len;
+                     from += piece) for (const size_t start : { 0, 1, 2, 3 })
+    {
+        const bool littleEnd = start & 1;
+        const size_t end = std::min(bytes->len, from + piece + overlap);
+        for (size_t at = from + start / 2; at + 1 < end; at += 2)
+            search->add(bytes->data[at + littleEnd] << 8 | bytes->data[at + !littleEnd]);
+        check(ctx, search);
+    }
+    fz_always(ctx) search->least = 0;
+    fz_catch(ctx) fz_rethrow(ctx);
 }
 
 bool isFile(const fz_buffer *bytes)
@@ -200,6 +227,12 @@ void checkStrings(fz_context *ctx, pdf_obj *object, Search *search, const char *
     }
 }
 
+bool isAttached(fz_context *ctx, pdf_obj *stream)
+{
+    return pdf_name_eq(ctx, pdf_dict_get(ctx, stream, PDF_NAME(Type)), PDF_NAME(EmbeddedFile))
+        || strchr(pdf_to_name(ctx, pdf_dict_get(ctx, stream, PDF_NAME(Subtype))), '/'); // "text/plain"
+}
+
 void checkStream(fz_context *ctx, pdf_document *pdf, int number, pdf_obj *object, Search *search)
 {
     const bool picture = pdf_name_eq(ctx, pdf_dict_get(ctx, object, PDF_NAME(Subtype)), PDF_NAME(Image));
@@ -208,7 +241,7 @@ void checkStream(fz_context *ctx, pdf_document *pdf, int number, pdf_obj *object
         fz_drop_buffer, [=](fz_buffer *bytes) {
             const char *const from = reinterpret_cast<char *>(bytes->data);
             const size_t head = 64 << 10; // of a photo, where others write
-            if (isFile(bytes))
+            if (isFile(bytes) || isAttached(ctx, object))
                 return checkAttached(ctx, bytes, search);
             search->addUtf8(from, from + (picture ? std::min(bytes->len, head) : bytes->len));
             check(ctx, search);
@@ -289,6 +322,16 @@ void checkText(fz_context *ctx, const fz_buffer *bytes, Search *search)
     check(ctx, search);
 }
 
+// Words, pictures and fonts, of which a package is made.
+bool isPart(const fz_buffer *part)
+{
+    static const std::string_view heads[] = { "<", "\xef\xbb\xbf<", "\x89PNG", "\xff\xd8", "GIF8", "BM",
+        "II*", "MM", "OTTO", { "\0\1\0\0", 4 }, { "\0\0\0\fjP", 6 }, "true" };
+    const std::string_view bytes(reinterpret_cast<char *>(part->data), part->len);
+    return std::any_of(std::begin(heads), std::end(heads),
+        [=](std::string_view head) { return bytes.substr(0, head.size()) == head; });
+}
+
 void checkPackage(fz_context *ctx, fz_stream *file, Search *search)
 {
     kw_with(ctx, fz_open_zip_archive_with_stream(ctx, file), fz_drop_archive, [=](fz_archive *package) {
@@ -297,7 +340,7 @@ void checkPackage(fz_context *ctx, fz_stream *file, Search *search)
             search->addUtf8(name, name + strlen(name));
             check(ctx, search);
             kw_with(ctx, fz_read_archive_entry(ctx, package, name), fz_drop_buffer, [=](fz_buffer *part) {
-                if (isFile(part))
+                if (!isPart(part))
                     return checkAttached(ctx, part, search);
                 checkText(ctx, part, search);
                 const char *const bytes = reinterpret_cast<char *>(part->data);
@@ -319,8 +362,11 @@ void checkFile(fz_context *ctx, fz_stream *file, Search *search)
     else if (!memcmp(head, "PK", 2))
         checkPackage(ctx, file, search);
     else
-        kw_with(ctx, fz_read_all(ctx, file, 1 << 16), fz_drop_buffer,
-            [=](const fz_buffer *text) { checkText(ctx, text, search); });
+        kw_with(ctx, fz_read_all(ctx, file, 1 << 16), fz_drop_buffer, [=](const fz_buffer *text) {
+            checkText(ctx, text, search);
+            if (search->depth)
+                checkOtherCodes(ctx, text, search);
+        });
 }
 
 // A single word that a mask covers as a whole is looked for in what people read.

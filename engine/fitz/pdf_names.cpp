@@ -2,6 +2,7 @@
 
 #include "engine/fitz/pdf_words.h"
 
+#include <cctype>
 #include <string>
 #include <vector>
 
@@ -12,6 +13,9 @@ const std::string_view names[] = {
 #include <mupdf/pdf/name-table.h>
 #undef PDF_MAKE_NAME
 };
+
+// A structure that MuPDF knows no name for, and what programs write for Subtype and Filespec.
+const std::string_view written[] = { "Sect", "SubType", "FileSpec" };
 
 struct Spelling {
     uint64_t sum = 0; // 0: free
@@ -31,9 +35,13 @@ public:
                 for (int bit = 0; bit < 8; ++bit) {
                     std::string wrong(name);
                     wrong[i] = char(wrong[i] ^ 1 << bit);
+                    if (i && bit == otherCase && isupper(name[i])) // "Formtype"
+                        continue;
                     add(wrong, i || bit != otherCase ? KW_WRONG_BIT : KW_OTHER_CASE);
                 }
         for (const std::string_view name : names)
+            add(name, KW_SPELT_WELL);
+        for (const std::string_view name : written)
             add(name, KW_SPELT_WELL);
     }
     kw_pdf_spelling of(uint64_t sum) const { return all[placeOf(sum)].is; }

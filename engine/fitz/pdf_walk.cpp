@@ -23,7 +23,9 @@ const struct { // of the entries that say how an object is to be read
     uint64_t length = name("Length"), file = name("F"), type = name("Type"), pack = name("ObjStm"),
              extends = name("Extends"), linearized = name("Linearized"), all = name("L"), rights = name("P"),
              subtype = name("Subtype"), filter = name("Filter"), flate = name("FlateDecode"),
-             shortFlate = name("Fl");
+             shortFlate = name("Fl"), matrix = name("Matrix");
+    const uint64_t boxes[5] = { name("BBox"), name("Rect"), name("MediaBox"), name("CropBox"),
+        name("TrimBox") };
     const uint64_t filters[17] = { flate, shortFlate, name("DCTDecode"), name("DCT"), name("CCITTFaxDecode"),
         name("CCF"), name("JBIG2Decode"), name("JPXDecode"), name("LZWDecode"), name("LZW"),
         name("RunLengthDecode"), name("RL"), name("ASCII85Decode"), name("A85"), name("ASCIIHexDecode"),
@@ -46,11 +48,13 @@ struct Value {
     Facts facts = {};
     struct Level {
         bool is_dict, awaits_key;
-        size_t first;                          // of its pairs
-        int words = 0;                         // since the latest key
-        bool refers = false, is_named = false; // "/Arial Bold": many programs write such names
+        size_t first;                                  // of its pairs
+        uint64_t key;                                  // whose value it is
+        int64_t items = 0;                             // of a list
+        int words = 0;                                 // since the latest key
+        bool refers = false, is_named = false;         // "/Arial Bold": many programs write such names
         bool is_typed = false, has_other_case = false; // "/title" is a slip, but not "/contents" of a page
-        bool isWhole(size_t pairs) const       // each key has one value
+        bool isWhole(size_t pairs) const               // each key has one value
         {
             return !is_dict || pairs == first || is_named || words == 1 || (words == 3 && refers);
         }
@@ -68,6 +72,8 @@ struct Value {
     std::vector<Pair> pairs = {};
     kw_pdf_token before[2] = {}; // the last two words
     uint64_t key = 0;            // of the object, whose value follows
+    bool isClosed = false;       // and it was a whole list or dictionary
+    int strays = 0;              // words behind that
 
     // Up to a word that ends it, or to the next object: that is the answer. `object`: its number, 0 for a
     // trailer. What does not count is only passed.
@@ -80,6 +86,8 @@ struct Value {
         open.clear();
         pairs.clear();
         key = latestKey = 0;
+        isClosed = false;
+        strays = 0;
         before[0] = before[1] = {};
         kw_pdf_token token;
         while (kw_pdf_read_word(from, &token) && !endsObject(token)) {
@@ -87,6 +95,8 @@ struct Value {
             if (token.kind == KW_DIGITS && from.place() - token.place > shortest)
                 findings->strings.emplace_back(token.place, from.place());
         }
+        const int ofNext = token.sum == kw_pdf_words.obj ? 2 : 0; // numbers
+        noteTorn((!isWhole() && !pairs.empty()) || strays > ofNext);
         if (token.kind != KW_NO_WORD && token.sum != kw_pdf_words.endobj && token.sum != kw_pdf_words.stream)
             from.go(token.place);
         return token;
@@ -114,14 +124,15 @@ struct Value {
     void take(const kw_pdf_token &token)
     {
         const bool awaitsKey = !open.empty() && open.back().is_dict && open.back().awaits_key;
+        noteTorn(token.has_strays);
+        strays += isClosed && open.empty();
         switch (token.kind) {
         case KW_OPEN_DICT:
         case KW_OPEN_LIST:
             addWord(token);
-            if (open.size() < deepest)
-                open.push_back({ token.kind == KW_OPEN_DICT, true, pairs.size() });
-            else
-                doubt("对象的嵌套过深");
+            if (open.size() >= deepest)
+                return doubt("对象的嵌套过深");
+            open.push_back({ token.kind == KW_OPEN_DICT, true, pairs.size(), awaitsValue() ? latestKey : 0 });
             return;
         case KW_CLOSE_DICT:
             while (open.size() > 1 && !open.back().is_dict) // was not closed
@@ -150,9 +161,21 @@ struct Value {
         if (open.empty())
             return;
         Level &here = open.back();
+        here.items += token.sum == kw_pdf_words.r ? -1 : 1; // three words name an object
         here.is_named = here.is_dict
             && (here.words++ ? here.is_named : token.kind == KW_NAME && !tellsKind(latestKey));
         here.refers = token.sum == kw_pdf_words.r;
+    }
+
+    bool awaitsValue() const { return !open.empty() && open.back().is_dict && open.back().words == 1; }
+
+    // Of numbers that belong together none is missing, and none is two: "1 0 0 1  0" for "1 0 0 1 0 0".
+    static bool hasItsNumbers(const Level &list)
+    {
+        if (list.key == names.matrix) // of a place, or of colours
+            return list.items == 6 || list.items == 9;
+        return list.items == 4
+            || std::find(std::begin(names.boxes), std::end(names.boxes), list.key) == std::end(names.boxes);
     }
 
     static bool tellsKind(uint64_t key) { return key == names.type || key == names.subtype; }
@@ -225,7 +248,8 @@ struct Value {
 
     void close(int64_t end)
     {
-        noteTorn(!open.back().isWhole(pairs.size()) || (open.back().is_typed && open.back().has_other_case));
+        noteTorn(!open.back().isWhole(pairs.size()) || (open.back().is_typed && open.back().has_other_case)
+            || !hasItsNumbers(open.back()));
         const auto begin = pairs.begin() + ptrdiff_t(open.back().first);
         if (counts && pairs.end() - begin > 1) {
             pairs.back().end = end;
@@ -236,6 +260,7 @@ struct Value {
         }
         pairs.resize(open.back().first);
         open.pop_back();
+        isClosed = open.empty();
     }
 
     // Of two values (7.3.7) one program takes this, another that. Nobody sees it where they say the same, or
@@ -363,6 +388,8 @@ private:
             if (seen[number] || !object.place || object.pack)
                 continue;
             const auto words = wordsAt(object.place);
+            // Such as within a string that has lost its end.
+            value.noteTorn(words[2].sum == kw_pdf_words.obj && words[0].number == int64_t(number));
             if (words[2].kind == KW_NO_WORD // perhaps it stands behind all that
                 || (words[2].sum == kw_pdf_words.obj
                     && (words[0].number < 0 || words[0].number == int64_t(number))))
@@ -478,7 +505,8 @@ private:
         kw_pdf_read_word(text, &last);
         if (counts && !fits) {
             const int64_t there = end - begin - int64_t(std::string_view("endstream").size()), slip = 4;
-            findings->careless = true;
+            blame(tables.find(facts.length_holder).pack ? 0 : begin, "签章之后追加的数据流没有所说的长度",
+                number);
             findings->has_other_lengths = findings->has_other_lengths
                 || (length > 0 && !facts.has_sum && (length >= there || length < there - slip));
             claimed = length > end - begin ? std::max(claimed, begin + length) : claimed;

@@ -76,6 +76,20 @@ void readNumber(std::string_view word, kw_pdf_token *token)
     token->is_number = true;
 }
 
+// As many bytes more can be read.
+bool hasControls(const unsigned char *bytes, size_t length)
+{
+    const uint64_t each = ~uint64_t(0) / 255;
+    uint64_t found = 0;
+    for (size_t i = 0; i < length; i += 8) {
+        uint64_t word = 0;
+        memcpy(&word, bytes + i, 8);
+        const uint64_t here = length - i < 8 ? (uint64_t(1) << 8 * (length - i)) - 1 : ~uint64_t(0);
+        found |= (word - each * ' ') & ~word & each * 128 & here;
+    }
+    return found;
+}
+
 // Answers false where it takes more.
 bool readShort(kw_pdf_text &text, kw_pdf_token *token)
 {
@@ -94,6 +108,7 @@ bool readShort(kw_pdf_text &text, kw_pdf_token *token)
         readNumber({ reinterpret_cast<const char *>(bytes), token->length }, token);
     else
         Summing(token).addAll(bytes, size_t(at - bytes));
+    token->has_strays = token->kind == KW_NAME && hasControls(bytes, token->length);
     return true;
 }
 
@@ -122,6 +137,16 @@ void readRegular(kw_pdf_text &text, kw_pdf_token *token)
     token->has_letters = !word.empty();
     if (!word.empty() && beginsNumber(word[0]))
         readNumber(word, token);
+}
+
+bool hasOtherThanDigits(kw_pdf_text &text) // up to the end of the string
+{
+    bool has = false;
+    text.pass([&has](unsigned char byte) {
+        has = has || (byte != '>' && !isxdigit(byte) && !kw_pdf_is_blank(byte));
+        return byte == '>';
+    });
+    return has;
 }
 
 void passString(kw_pdf_text &text)
@@ -184,7 +209,7 @@ bool kw_pdf_read_word(kw_pdf_text &text, kw_pdf_token *token)
     token->place = text.place();
     token->number = -1;
     token->sum = 0;
-    token->is_number = token->is_odd = token->has_letters = false;
+    token->is_number = token->is_odd = token->has_letters = token->has_strays = false;
     if (kw_pdf_is_regular(byte)) {
         const std::string_view last = "endobj"; // often the next object follows without a blank
         static const uint64_t endobj = kw_pdf_sum_of(KW_PLAIN_WORD, last);
@@ -216,8 +241,10 @@ bool kw_pdf_read_word(kw_pdf_text &text, kw_pdf_token *token)
                              : KW_CLOSE_DICT;
         if (twice)
             text.next();
-        else if (byte == '<')
-            text.skip(text.pass([](unsigned char byte) { return byte == '>'; }));
+        else if (byte == '<') {
+            token->has_strays = hasOtherThanDigits(text);
+            text.next();
+        }
     }
     return byte != EOF;
 }

@@ -162,6 +162,7 @@ struct kw_pdf_token {
     bool is_number = false;   // it begins like one, but
     bool is_odd = false;      // is none (7.3.3) or needs more than 32 bits
     bool has_letters = false; // it is a word, and no number however carelessly written
+    bool has_strays = false;  // a name or digits with a byte that no program writes there
 };
 
 const size_t kw_pdf_longest_name = 127; // bytes that MuPDF reads of one

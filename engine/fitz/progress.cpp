@@ -17,6 +17,11 @@ bool kw_may_go_on(int done, int total)
     return !watcher.step || !watcher.step(watcher.user, done, total);
 }
 
+static thread_local bool watchesReads;
+
+void kw_watch_reads(bool on) { watchesReads = on; }
+bool kw_may_read() { return !watchesReads || kw_may_go_on(0, 0); }
+
 void kw_step(fz_context *ctx, int done, int total)
 {
     if (!kw_may_go_on(done, total))

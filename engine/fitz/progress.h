@@ -8,6 +8,10 @@
 void kw_watch_progress(int (*step)(void *user, int done, int total), void *user);
 
 bool kw_may_go_on(int done, int total);
+// While a document is opened, each read of a file asks, too: a drive may take its time, and nothing would
+// have to be undone.
+void kw_watch_reads(bool on);
+bool kw_may_read();
 void kw_step(fz_context *ctx, int done, int total); // raises when the work is to stop
 
 #endif

@@ -2,6 +2,7 @@
 
 #include "engine/fitz/budget.h"
 #include "engine/fitz/errors.h"
+#include "engine/fitz/progress.h"
 
 #include <algorithm>
 #include <atomic>
@@ -182,6 +183,8 @@ int readNext(fz_context *ctx, fz_stream *stream, size_t)
 {
     const auto reader = static_cast<steady_reader *>(stream->state);
     ssize_t length = 0;
+    if (!kw_may_read())
+        fz_throw(ctx, FZ_ERROR_TRYLATER, "stopped");
     do
         length = pread(descriptor(reader->file), reader->buffer, sizeof reader->buffer, stream->pos);
     while (length < 0 && errno == EINTR);

@@ -18,8 +18,9 @@ bool hasOther(FT_Face face, FT_ULong letter, FT_ULong code, FT_UInt known)
     const FT_ULong ascii = 128, byte = 256;
     for (int i = 0; i < face->num_charmaps; ++i) {
         const bool isUnicode = face->charmaps[i]->encoding == FT_ENCODING_UNICODE;
+        const bool isSymbol = code && code < byte;
         for (const FT_ULong sought : { isUnicode || letter < ascii ? letter : 0, isUnicode ? 0 : code,
-                 code && code < byte ? 0xf000 + code : 0, code && code < byte ? 0xf100 + code : 0 }) {
+                 isSymbol ? 0xf000 + code : 0, isSymbol ? 0xf100 + code : 0, isSymbol ? 0xf200 + code : 0 }) {
             const FT_UInt shape = !sought || FT_Set_Charmap(face, face->charmaps[i]) != 0
                 ? 0
                 : FT_Get_Char_Index(face, sought);

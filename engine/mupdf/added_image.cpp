@@ -66,23 +66,6 @@ fz_buffer *newPacked(fz_context *ctx, const Pixels &pixels, bool filter)
     return packed;
 }
 
-// Photos pack better with filters, drawings without: some rows from the middle tell.
-bool wantsFilter(fz_context *ctx, const Pixels &pixels)
-{
-    if (pixels.step < 1 || pixels.step > 4)
-        return false;
-    Pixels some = pixels;
-    some.rows = std::min<size_t>(pixels.rows, 32);
-    some.data += (pixels.rows - some.rows) / 2 * pixels.length;
-    size_t lengths[2];
-    for (const bool filter : { false, true }) {
-        fz_buffer *packed = newPacked(ctx, some, filter);
-        lengths[filter] = packed->len;
-        fz_drop_buffer(ctx, packed);
-    }
-    return lengths[true] < lengths[false];
-}
-
 // Up to 256 colours and their numbers.
 struct Palette {
     unsigned char colors[256][3];
@@ -228,7 +211,8 @@ void pack(fz_context *ctx, pdf_document *pdf, pdf_obj *added)
             bytes = fewer;
         }
         const Pixels pixels = pixelsOf(ctx, added, bytes);
-        const bool filter = wantsFilter(ctx, pixels);
+        const bool filter = pixels.step >= 1 && pixels.step <= 4
+            && kw_wants_filter(pixels.data, pixels.rows, pixels.length, pixels.step);
         packed = newPacked(ctx, pixels, filter);
         pdf_dict_put(ctx, added, PDF_NAME(Filter), PDF_NAME(FlateDecode));
         if (filter) {

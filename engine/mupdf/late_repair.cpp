@@ -1,9 +1,10 @@
 // MuPDF reads a damaged file anew from its first byte to its last, often only when a later page is shown.
-// This mends four things about that.
+// This mends five things about that.
 //
 // It forgets what was changed before, and tells nobody: the changed objects are put back. It takes the last
 // object of each number, wherever that stands, so pages would suddenly show what no table lists: all that the
-// old table still finds stays as it was, and only the rest comes from the repair. And where the repair fails,
+// old table still finds stays as it was, and only the rest comes from the repair. Of an object that stands in
+// the file and is packed, too, the later one counts. And where the repair fails,
 // nothing is left of a document that was shown before: it goes on as it was. And one object whose text or
 // list has no end takes all that follow it along: it ends with its "endobj" instead. Can go once MuPDF keeps
 // all that.
@@ -174,6 +175,19 @@ void putBackPacked(fz_context *ctx, pdf_document *pdf, const Places &places)
     }
 }
 
+// Objects that stand behind the one that packs them, too: an update has replaced them, such as a seal.
+void putBackLater(fz_context *ctx, pdf_document *pdf, const Places &places)
+{
+    for (int number = 1; number < int(places.size()); ++number) {
+        const Place &place = places[size_t(number)];
+        const pdf_xref_entry now = *pdf_get_xref_entry_no_null(ctx, pdf, number);
+        pdf_xref_entry found = {};
+        if (place.type == 'n' && now.type == 'o' && size_t(now.ofs) < places.size()
+            && places[size_t(now.ofs)].at < place.at && readAt(ctx, pdf, number, place.at, &found))
+            put(ctx, pdf, number, found);
+    }
+}
+
 // The repair takes the last root that it meets.
 void putBackRoot(fz_context *ctx, pdf_document *pdf, pdf_obj *root)
 {
@@ -278,6 +292,7 @@ void __wrap_pdf_repair_obj_stms(fz_context *ctx, pdf_document *pdf)
         }
         putBackPlaces(ctx, pdf, *places);
         putBackPacked(ctx, pdf, *places);
+        putBackLater(ctx, pdf, *places);
     });
 }
 

@@ -20,9 +20,11 @@ namespace {
 
 thread_local fz_image *decoded = nullptr;
 
-// The picture's data, and then white without end.
+// The picture's data, and then white without end, if anybody knows which colour that is.
 struct WholeData {
     fz_stream *data;
+    int64_t wanted; // bytes of all its pixels
+    bool has_white;
     unsigned char white[1024];
 };
 
@@ -31,6 +33,9 @@ int next(fz_context *ctx, fz_stream *stream, size_t most)
     const auto whole = static_cast<WholeData *>(stream->state);
     kw_spend(ctx, 32);
     const size_t count = fz_available(ctx, whole->data, most);
+    if (!count && !whole->has_white)
+        return EOF;
+    whole->wanted -= int64_t(count);
     unsigned char *const begin = count ? whole->data->rp : whole->white;
     stream->rp = begin;
     stream->wp = begin + (count ? count : sizeof whole->white);
@@ -40,14 +45,29 @@ int next(fz_context *ctx, fz_stream *stream, size_t most)
     return *stream->rp++;
 }
 
+// What is packed has its sum behind the last pixel, and with a wrong bit often more pixels.
+void readToItsEnd(fz_context *ctx, fz_stream *data)
+{
+    const size_t piece = 1 << 12;
+    fz_try(ctx) while (fz_available(ctx, data, piece)) data->rp = data->wp;
+    fz_catch(ctx) fz_warn(ctx, "the end of a picture cannot be read: %s", fz_caught_message(ctx));
+}
+
 void drop(fz_context *ctx, void *state)
 {
     const auto whole = static_cast<WholeData *>(state);
+    if (whole->wanted <= 0) // else only a part of the picture was asked for
+        readToItsEnd(ctx, whole->data);
     fz_drop_stream(ctx, whole->data);
     fz_free(ctx, whole);
 }
 
-fz_stream *newWhole(fz_context *ctx, fz_stream *data, int white)
+int64_t sizeOf(const fz_image *image)
+{
+    return (int64_t(image->w) * image->n * image->bpc + 7) / 8 * image->h;
+}
+
+fz_stream *newWhole(fz_context *ctx, fz_stream *data, int64_t wanted, int white)
 {
     WholeData *whole = nullptr;
     fz_var(whole);
@@ -58,6 +78,8 @@ fz_stream *newWhole(fz_context *ctx, fz_stream *data, int white)
         fz_rethrow(ctx);
     }
     whole->data = data;
+    whole->wanted = wanted;
+    whole->has_white = white >= 0;
     memset(whole->white, white, sizeof whole->white);
     return fz_new_stream(ctx, whole, next, drop);
 }
@@ -101,9 +123,10 @@ fz_stream *__wrap_fz_open_image_decomp_stream_from_buffer(
         fz_drop_stream(ctx, data);
         fz_throw(ctx, FZ_ERROR_GENERIC, "nothing of the picture can be read");
     }
+    const int64_t wanted = buffer->params.type == FZ_IMAGE_FLATE ? sizeOf(decoded) : INT64_MAX;
     if (fz_colorspace_is_indexed(ctx, decoded->colorspace)) // nobody knows which one is white
-        return data;
+        return newWhole(ctx, data, wanted, -1);
     const bool ink = fz_colorspace_is_subtractive(ctx, decoded->colorspace);
     const bool turned = decoded->use_decode && decoded->decode[0] > decoded->decode[1];
-    return newWhole(ctx, data, ink == turned ? 255 : 0);
+    return newWhole(ctx, data, wanted, ink == turned ? 255 : 0);
 }

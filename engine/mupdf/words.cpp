@@ -15,6 +15,7 @@
 #include "engine/mupdf/lost_content.h"
 #include "engine/mupdf/redirect.h"
 
+#include <cctype>
 #include <cstdlib>
 #include <cstring>
 
@@ -235,9 +236,21 @@ pdf_token __wrap_pdf_lex(fz_context *ctx, fz_stream *stream, pdf_lexbuf *word)
     return readsFunction ? asInFunction(token) : token;
 }
 
+// "2 0 obj" at the end of "22 0 obj": whoever named that place was wrong, and so are others of that file.
+static bool isWithinNumber(fz_context *ctx, fz_stream *file)
+{
+    const int64_t place = fz_tell(ctx, file);
+    if (place <= 0)
+        return false;
+    fz_seek(ctx, file, place - 1, SEEK_SET);
+    return isdigit(fz_read_byte(ctx, file)) && isdigit(fz_peek_byte(ctx, file));
+}
+
 pdf_obj *__wrap_pdf_parse_ind_obj(fz_context *ctx, pdf_document *doc, fz_stream *file, int *number,
     int *generation, int64_t *stream, int *repair)
 {
+    if (isWithinNumber(ctx, file))
+        fz_throw(ctx, FZ_ERROR_GENERIC, "no object begins there");
     return readObject(ctx, false,
         [=] { return __real_pdf_parse_ind_obj(ctx, doc, file, number, generation, stream, repair); });
 }

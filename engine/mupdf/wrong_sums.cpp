@@ -21,9 +21,19 @@ static bool endsWithinBlock(z_streamp stream)
     return stream->avail_in == 0 && stream->avail_out > 0 && inflateMark(stream) != outside;
 }
 
-int __wrap_inflate(z_streamp stream, int flush)
+// Who has all the letters that he wants does not come again for the sum behind them.
+static int inflateWithSum(z_streamp stream, int flush)
 {
     const int result = __real_inflate(stream, flush);
+    if (result != Z_OK || stream->avail_out || !stream->avail_in)
+        return result;
+    const int next = __real_inflate(stream, flush);
+    return next == Z_BUF_ERROR ? result : next;
+}
+
+int __wrap_inflate(z_streamp stream, int flush)
+{
+    const int result = inflateWithSum(stream, flush);
     kw_has_met_damage = kw_has_met_damage || result == Z_DATA_ERROR
         || (result == Z_BUF_ERROR && endsWithinBlock(stream));
     return result;

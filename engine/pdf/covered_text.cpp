@@ -194,7 +194,7 @@ bool shows(fz_context *ctx, const kw_covered_text &covered, int number, const st
                         readLetters(
                             ctx,
                             [=](fz_device *device) {
-                                kw_run_page_out(ctx, page, device, fz_identity, true, true, !masks);
+                                kw_run_page_out(ctx, page, device, fz_identity, true, true, true);
                             },
                             [=](const kw_letter &letter) {
                                 if (!masks || !ofd_is_covered(*masks, middleOf(letter)))

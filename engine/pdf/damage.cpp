@@ -71,7 +71,7 @@ bool lacksSector(fz_context *ctx, const pdf_document *pdf)
 {
     const int64_t piece = 1 << 20;
     const std::string nothing(512, '\0');
-    const std::string_view few(nothing.data(), 4);
+    const std::string_view few(nothing.data(), 3); // Windows leaves 2054 zeros in photos
     bool isAmongObjects = false, isLost = false, isBehindBytes = false;
     for (int64_t begin = 0; begin < pdf->file_size; begin += piece) {
         const std::string bytes = bytesAt(ctx, pdf, begin, std::min(begin + piece, pdf->file_size));
@@ -149,8 +149,7 @@ bool lacksBelow(fz_context *ctx, Walk *walk)
             lacks |= pdf_is_null(ctx, object);
             kw_pdf_follow(ctx, object, 0, &walk->seen, &walk->open);
             if (pdf_is_stream(ctx, name))
-                walk->streams.push_back(
-                    { number, walk->page, isPlainDrawing(ctx, name, walk->is_contents) });
+                walk->streams.push_back({ number, walk->page, isPlainDrawing(ctx, name, walk->is_contents) });
         }
         fz_always(ctx) pdf_drop_obj(ctx, name);
         fz_catch(ctx) fz_rethrow(ctx);

@@ -25,7 +25,8 @@ const row rows[] = {
     { KIND_CATALOG, "OpenAction", USE_UNKNOWN, KIND_ACTION },
     { KIND_CATALOG, "AA", USE_UNKNOWN, KIND_EVENTS },
     { KIND_CATALOG, "AF", USE_ATTACHES, KIND_DATA },
-    { KIND_CATALOG, "Outlines Dests PageLabels Threads", USE_LEADS, KIND_DATA },
+    { KIND_CATALOG, "Outlines", USE_LEADS, KIND_OUTLINE },
+    { KIND_CATALOG, "Dests PageLabels Threads", USE_LEADS, KIND_DATA },
     { KIND_CATALOG, "DSS Perms Legal", USE_SIGNS, KIND_DATA },
     { KIND_CATALOG,
         "Type Version Extensions Lang Metadata StructTreeRoot MarkInfo PageMode PageLayout PieceInfo "
@@ -37,7 +38,10 @@ const row rows[] = {
     // 12.2: which part of a page is seen or printed; all else is for the window
     { KIND_WISHES, "ViewArea ViewClip PrintArea PrintClip", USE_UNKNOWN, KIND_DATA },
     { KIND_WISHES, "*", USE_DESCRIBES, KIND_DATA },
-    // 12.6.2 and 12.6.3
+    // 12.3.3, 12.6.2 and 12.6.3
+    { KIND_OUTLINE, "First Next", USE_LEADS, KIND_OUTLINE },
+    { KIND_OUTLINE, "A", USE_LEADS, KIND_ACTION },
+    { KIND_OUTLINE, "*", USE_LEADS, KIND_DATA },
     { KIND_ACTION, "Next", USE_SHOWS, KIND_ACTION },
     { KIND_ACTION, "*", USE_SHOWS, KIND_DATA },
     { KIND_EVENTS, "*", USE_SHOWS, KIND_ACTION },

@@ -33,6 +33,7 @@ enum kw_pdf_kind { // of dictionaries, and of lists of them
     KIND_ANNOT_TYPES,
     KIND_LOOKS,
     KIND_SIGNATURE,
+    KIND_OUTLINE,
     KIND_ACTION,
     KIND_EVENTS,
     KIND_RESOURCES,

@@ -54,7 +54,9 @@ std::vector<fz_rect> *kw_new_masks(fz_context *ctx, fz_page *page, bool paper)
         return places;
     }
     fz_try(ctx) forEachMask(ctx, page, [&](pdf_annot *annot) {
-        if (paper ? kw_pdf_is_paper_mask(ctx, annot) : isSeen(ctx, annot))
+        const bool isPrinted = kw_pdf_is_paper_mask(ctx, annot)
+            || pdf_annot_flags(ctx, annot) & PDF_ANNOT_IS_PRINT;
+        if (paper ? isPrinted : isSeen(ctx, annot))
             places->push_back(pdf_bound_annot(ctx, annot));
     });
     fz_catch(ctx)

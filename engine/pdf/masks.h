@@ -8,7 +8,7 @@
 
 #include <vector>
 
-// The places that are covered on the screen, in points of the page as it is shown; or on `paper` alone.
+// The places that are covered on the screen, or on `paper`, in points of the page as it is shown.
 // The caller deletes them.
 std::vector<fz_rect> *kw_new_masks(fz_context *ctx, fz_page *page, bool paper = false);
 bool kw_is_masked(fz_context *ctx, fz_page *page); // on the screen

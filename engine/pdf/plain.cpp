@@ -208,6 +208,8 @@ struct Search {
                 pattern = patternOf(kinds->entries, key, &mild);
             if (pattern.empty())
                 pattern = patternOf(kind.entries, "*", &mild);
+            if (only_doubts && (pattern.empty() || pattern == "+"))
+                continue;
             const bool isOwn = strpbrk(key, ".:_") || !strncmp(key, "XX", 2),
                        leadsNowhere = pattern != "*" && pdf_is_null(ctx, value);
             // For MuPDF such an entry is there (7.3.10).
@@ -430,7 +432,7 @@ struct Search {
         if (!only_doubts && pdf_is_stream(ctx, picture))
             expectSamples(picture, packing);
         if (pdf_to_bool(ctx, get(picture, "ImageMask")))
-            return isFull;
+            return isFull && !is(packing, "JPXDecode") && !is(packing, "DCTDecode");
         pdf_obj *const mask = get(picture, "SMask"); // 11.6.5.2: such a one has the same size
         if (!isFull
             || (get(mask, "Matte")
@@ -511,6 +513,8 @@ struct Search {
     // 8.7.3.1: nobody knows which cell lies above the next one.
     bool isPlainTile(pdf_obj *tile)
     {
+        if (only_doubts)
+            return true;
         const fz_rect box = pdf_dict_get_rect(ctx, tile, PDF_NAME(BBox));
         const float slip = 1.001f, across = std::fabs(pdf_dict_get_real(ctx, tile, PDF_NAME(XStep))),
                     down = std::fabs(pdf_dict_get_real(ctx, tile, PDF_NAME(YStep)));
@@ -527,6 +531,8 @@ struct Search {
     // 8.7.4.5: MuPDF knows the colours of 256 places, and mixes them between.
     bool isPlainShading(pdf_obj *shading)
     {
+        if (only_doubts)
+            return true;
         pdf_obj *const functions = get(shading, "Function"), *const decode = get(shading, "Decode"),
                        *const range = decode ? decode : get(shading, "Domain");
         const int last = pdf_array_len(ctx, range) - 1, count = pdf_array_len(ctx, functions);
@@ -621,8 +627,8 @@ struct Search {
             const bool byCodes = (shown->flags & (symbolic | other)) == symbolic;
             bool fit = shown->is_embedded
                 || !(get(about, "FontFile") || get(about, "FontFile2") || get(about, "FontFile3"));
-            for (int code = '!'; code < 256 && fit; ++code)
-                fit = !letters[size_t(code)]
+            for (int code = 1; code < 256 && fit; ++code)
+                fit = !letters[size_t(code)] || code == ' '
                     || kw_has_one_shape(ctx, shown->font, byCodes || !names[code] ? code : 0, names[code],
                         pdf_font_cid_to_gid(ctx, shown, code));
             return fit;
@@ -646,8 +652,8 @@ struct Search {
             || (file && !is(get(font, "Subtype"), "TrueType")
                 && !is(get(inner, "Subtype"), "CIDFontType2")) // 9.9.1
             || !isInOrder(get(inner, "W")) || get(inner, "W2")
-            || (inner && !files
-                && (pdf_is_stream(ctx, get(inner, "CIDToGIDMap")) || !isOfCollection(font, inner))))
+            || (!file && pdf_is_stream(ctx, get(inner, "CIDToGIDMap"))) // 9.7.4.2
+            || (inner && !files && !isOfCollection(font, inner)))
             note(current, IS_DRAWN, strange);
         return !old || !changesByChance(old);
     }
@@ -780,7 +786,8 @@ struct Search {
         for (size_t looked = 0; looked < things.size();) {
             while (looked < things.size()) {
                 kw_step(ctx, 0, 0);
-                lookAt(int(looked++));
+                if (const int thing = int(looked++); !kw_draw_if_found(ctx, [&] { lookAt(thing); }))
+                    note(thing, IS_DRAWN, "有内容无法读取");
             }
             readDrawings();
         }
@@ -815,7 +822,9 @@ const Kind kinds[] = {
     { "Events", "自动执行的动作", "*:Action" },
     { "Visits", "自动执行的动作",
         "PO:Action PC:Action PV:Action PI:Action *:*" }, // the others need a pointer
-    { "Action", "自动执行的动作", "S:/GoTo/URI/Named/JavaScript/Thread/Trans/ Next:[*Action]|Action *:*" },
+    { "Action", "自动执行的动作",
+        "S:/GoTo/Named/JavaScript/Thread/Trans/ N:/NextPage/PrevPage/FirstPage/LastPage/ "
+        "Next:[*Action]|Action *:*" },
     { "Page", "页面", "AA:Events UserUnit:u *:*" },
     { "Drawing", "页面", "Group:Group Contents:[*Content]|Content *:*", DRAWN_PAGE },
     { "Content", "页面内容", "*:*", -1, &Search::isPlainContent },

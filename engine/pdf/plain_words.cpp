@@ -3,6 +3,7 @@
 #include "engine/fitz/pdf_words.h"
 #include "engine/fitz/util.h"
 
+#include <array>
 #include <cctype>
 #include <cmath>
 #include <unordered_map>
@@ -82,15 +83,22 @@ constexpr uint32_t keyOf(std::string_view word)
 
 const Operator *findOperator(uint32_t key)
 {
-    static const auto all = [] {
-        std::unordered_map<uint32_t, const Operator *> table;
+    const auto placeOf = [](uint32_t word) { return size_t(word * 2654435761u >> 22); };
+    static const auto all = [=] {
+        std::array<std::pair<uint32_t, const Operator *>, 1024> table = {};
         for (const Operator &each : operators)
-            for (const std::string_view name : kw_split(each.names, ' '))
-                table.emplace(keyOf(name), &each);
+            for (const std::string_view name : kw_split(each.names, ' ')) {
+                size_t place = placeOf(keyOf(name));
+                while (table[place].first)
+                    place = (place + 1) % table.size();
+                table[place] = { keyOf(name), &each };
+            }
         return table;
     }();
-    const auto found = all.find(key);
-    return found == all.end() ? nullptr : found->second;
+    size_t place = placeOf(key);
+    while (all[place].first && all[place].first != key)
+        place = (place + 1) % all.size();
+    return all[place].second;
 }
 
 // "66&667" and "4s" are no slips of programs, as "0.-5", "1,5" and "1e-5" are.
@@ -441,6 +449,13 @@ private:
     const char *use(const Operator &found, uint32_t key)
     {
         const bool isPath = found.part >= BeginsPath;
+        if (isPath && !isStrict) { // its slips are only drawn anew
+            result.paints += found.part == Paints && key != 'n';
+            for (int i = 0; i + 1 < count; i += 2)
+                reach(operands[i].value + (i && key == keyOf("re") ? operands[0].value : 0),
+                    operands[i + 1].value + (i && key == keyOf("re") ? operands[1].value : 0));
+            return nullptr;
+        }
         if (found.part == Colours && kind == DRAWN_STENCIL)
             return "由别处着色的图案或字形自带颜色";
         if (found.part == Colours ? !setColour(found, char(key >> 8 ? key >> 8 : key) < 'a')
@@ -491,7 +506,7 @@ private:
                        isDot = now.is_round && strchr("SsBb", sign) // 8.5.3.2: MuPDF leaves it out
                 && (is_dot || (isPoint() && strchr("sb", sign)));
             clip = is_dot = false;
-            if (sign != 'n' && isStrict)
+            if (sign != 'n')
                 findHair(strchr("fF", sign));
             points.clear();
             pieces.clear();

@@ -52,7 +52,7 @@ auto withDrawn(fz_context *ctx, fz_display_list *list, fz_rect box, float finest
     return kw_on_paper(
         ctx, box, zoom * std::max(width, height),
         [=](fz_device *device, fz_matrix matrix) {
-            fz_run_display_list(ctx, list, device, matrix, fz_infinite_rect, nullptr);
+            fz_run_display_list(ctx, list, device, matrix, fz_transform_rect(box, matrix), nullptr);
         },
         use);
 }
@@ -539,14 +539,23 @@ Content lookAt(fz_context *ctx, fz_display_list *list, const std::vector<fz_rect
     });
 }
 
-// Nobody tells more than 16 grays at the edge of a letter, and files are half as large.
-void useFewGrays(fz_pixmap *pixels)
+// Nobody tells more than 16 shades at the edge of a letter or a line, and files are half as large.
+void useFewShades(fz_pixmap *pixels)
 {
+    const int edge = 16; // to what is beside it; a gradient has none
     for (int y = 0; y < pixels->h; ++y) {
-        unsigned char *at = pixels->samples + ptrdiff_t(y) * pixels->stride;
-        for (int x = 0; x < pixels->w; ++x, at += pixels->n)
-            if (at[0] == at[1] && at[1] == at[2])
-                at[0] = at[1] = at[2] = (unsigned char)((at[0] + 8) / 17 * 17);
+        unsigned char *at = pixels->samples + ptrdiff_t(y) * pixels->stride,
+                      before[3] = { at[0], at[1], at[2] };
+        for (int x = 0; x < pixels->w; ++x, at += pixels->n) {
+            const unsigned char *const next = x + 1 < pixels->w ? at + pixels->n : at;
+            bool few = at[0] == at[1] && at[1] == at[2];
+            for (int i = 0; i < 3; ++i)
+                few = few || std::abs(at[i] - before[i]) > edge || std::abs(at[i] - next[i]) > edge;
+            for (int i = 0; i < 3; ++i) {
+                before[i] = at[i];
+                at[i] = few ? (unsigned char)((at[i] + 8) / 17 * 17) : at[i];
+            }
+        }
     }
 }
 
@@ -554,7 +563,7 @@ void useFewGrays(fz_pixmap *pixels)
 fz_image *newPicture(fz_context *ctx, fz_pixmap *pixels, bool photos, bool packs)
 {
     if (!photos)
-        useFewGrays(pixels);
+        useFewShades(pixels);
     if (!packs && !photos)
         return fz_new_image_from_pixmap(ctx, pixels, nullptr);
     return kw_with(ctx, ofd_new_png(ctx, pixels), fz_drop_buffer, [=](fz_buffer *png) {

@@ -579,6 +579,22 @@ int compareFiles(fz_context *ctx, comparison *all, const char *tree)
     });
 }
 
+// A click on new bookmarks must not bring to light what the signer has not seen (12.6.4.11, 12.6.4.13).
+int compareOutlines(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
+{
+    pdf_obj *const outlines = pdf_dict_get(ctx, now, PDF_NAME(Outlines));
+    const bool shows = kw_with_new<kw_pdf_part_walk>(ctx, [=](kw_pdf_part_walk *walk) {
+        walk->open.push_back({ outlines, KIND_OUTLINE });
+        return kw_pdf_find_part(ctx, walk, [=](const kw_pdf_part &part) {
+            const std::string_view does = pdf_dict_get_name(ctx, part.object, PDF_NAME(S));
+            return does == "Hide" || does == "SetOCGState";
+        });
+    });
+    return shows && compare(ctx, all, pdf_dict_get(ctx, old, PDF_NAME(Outlines)), outlines, KIND_DATA)
+        ? PDF_CHANGED_OTHERWISE
+        : 0;
+}
+
 // Else anybody could refer to what another field has signed, and paint his own picture.
 int compareSignature(fz_context *ctx, comparison *all, int id)
 {
@@ -635,11 +651,7 @@ int compareDocuments(fz_context *ctx, comparison *all, int id)
     go([&] { return compareOtherForms(ctx, all); });
     go([&] { return compareFiles(ctx, all, "EmbeddedFiles"); });
     go([&] { return compareFiles(ctx, all, "KWHiddenFiles"); });
-    // A click on new bookmarks must not bring to light what the signer has not seen.
-    if (pdf_dict_get(ctx, now, PDF_NAME(OCProperties))
-        && compare(ctx, all, pdf_dict_get(ctx, old, PDF_NAME(Outlines)),
-            pdf_dict_get(ctx, now, PDF_NAME(Outlines)), KIND_DATA))
-        found |= PDF_CHANGED_OTHERWISE;
+    go([&] { return compareOutlines(ctx, all, old, now); });
     return all->old->repair_attempted == all->now->repair_attempted ? found : found | PDF_CHANGED_OTHERWISE;
 }
 

@@ -132,14 +132,17 @@ void keepAllLooks(fz_context *ctx, pdf_document *shown, const Page &page, int nu
     });
 }
 
-// Where nothing would be left of the page, readers choose for themselves what they show.
+// Where nothing would be left of the page, or a box isn't one, readers choose for themselves what they show.
 void keepSize(fz_context *ctx, pdf_obj *page)
 {
     fz_rect shown;
     fz_matrix matrix;
-    pdf_obj *const seen = pdf_dict_get_inheritable(ctx, page, PDF_NAME(CropBox));
-    const fz_rect sheet = pdf_to_rect(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(MediaBox)));
-    if (!seen || !fz_is_empty_rect(fz_intersect_rect(pdf_to_rect(ctx, seen), sheet)))
+    pdf_obj *const seen = pdf_dict_get_inheritable(ctx, page, PDF_NAME(CropBox)),
+                   *const sheet = pdf_dict_get_inheritable(ctx, page, PDF_NAME(MediaBox));
+    if (pdf_array_len(ctx, sheet) == 4
+        && (!seen
+            || (pdf_array_len(ctx, seen) == 4
+                && !fz_is_empty_rect(fz_intersect_rect(pdf_to_rect(ctx, seen), pdf_to_rect(ctx, sheet))))))
         return;
     pdf_page_obj_transform(ctx, page, &shown, &matrix);
     pdf_dict_put_rect(ctx, page, PDF_NAME(MediaBox), shown);

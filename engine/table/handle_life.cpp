@@ -1,6 +1,7 @@
 // Document handles: opening, closing, bodies, display parameters and messages.
 #include "engine/table/handle_life.h"
 
+#include "engine/fitz/progress.h"
 #include "engine/ofd/read/bodies.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/ofd/write/shared_file.h"
@@ -132,7 +133,7 @@ void kwpw_forget_drawings(kwpw_document *doc)
         page->stale = true;
 }
 
-kwpw_result kwpw_open_document(const char *file, kwpw_document **out, int)
+static kwpw_result openFile(const char *file, kwpw_document **out)
 {
     kwpw_log("[KWPW][kwpw_open_document] ... call");
     if (out)
@@ -148,13 +149,15 @@ kwpw_result kwpw_open_document(const char *file, kwpw_document **out, int)
 
     fz_document *opened = nullptr;
     kwpw_document_type type = KWPW_TYPE_UNKNOWN;
-    kwpw_guard(doc, __func__,
+    kwpw_guard(doc, "kwpw_open_document",
         [&](fz_context *ctx) { opened = kw_open_document(ctx, doc->file_name.c_str(), &type); });
     if (!opened) {
         kwpw_close_document(doc);
         return kwpw_fail_to_open();
     }
+    const bool isTorn = doc->damage.torn; // the list of its objects, which nobody reads again
     kwpw_set_document(doc, opened, type);
+    doc->damage.torn = isTorn;
     const kwpw_result result = kwpw_activate_body(doc);
     if (result != KWPW_OK) {
         kwpw_close_document(doc);
@@ -162,6 +165,14 @@ kwpw_result kwpw_open_document(const char *file, kwpw_document **out, int)
     }
     *out = doc;
     return KWPW_OK;
+}
+
+kwpw_result kwpw_open_document(const char *file, kwpw_document **out, int)
+{
+    kw_watch_reads(true);
+    const kwpw_result result = openFile(file, out);
+    kw_watch_reads(false);
+    return result;
 }
 
 // Freed memory stays with the process, which makes drawing quick. Much of it is given back when a document

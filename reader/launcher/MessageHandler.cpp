@@ -40,6 +40,8 @@ void MessageHandler::handle(const QString &text)
 void MessageHandler::handleFileAddress(const QString &text)
 {
     QByteArray encoded = QByteArray::fromPercentEncoding(text.toUtf8()).mid(FileScheme.size());
+    if (encoded.startsWith('/')) // neither begins so in Base64
+        return m_window->openFiles({ QUrl(text).toLocalFile() });
     if (encoded.endsWith('/'))
         encoded.chop(1);
     const QByteArray decoded = QByteArray::fromBase64(encoded);

@@ -24,6 +24,8 @@
 // The other instance has another current folder.
 static QString message(const QString &argument)
 {
+    if (argument.startsWith(QLatin1Char('/'))) // its drive may answer no more
+        return argument;
     const QFileInfo file(argument);
     return file.exists() ? QDir::cleanPath(file.absoluteFilePath()) : argument;
 }

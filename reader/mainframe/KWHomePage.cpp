@@ -16,7 +16,6 @@
 #include "ui/frame/IKWAbstractFrame.h"
 #include "ui/frame/IKWFramesManager.h"
 #include "ui/frame/IKWMainWindow.h"
-#include "ui/frame/RecentFile.h"
 #include "ui/jobs/NewDocument.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/TextColours.h"
@@ -93,7 +92,7 @@ QWidget *KWHomePage::buildColumn()
     QPushButton *open = addEntry(QStringLiteral("打开文档"), QString());
     open->setObjectName(QStringLiteral("first"));
     open->setShortcut(QKeySequence::Open); // document windows have their own
-    connect(open, &QPushButton::clicked, this, [this] { mainWindow()->openFile(QString()); });
+    connect(open, &QPushButton::clicked, this, [this] { mainWindow()->openFiles({ QString() }); });
     connect(addEntry(QStringLiteral("打开网络文档"), QStringLiteral("appmenu/popup_open_network.svg")),
         &QPushButton::clicked, this, [this] { mainWindow()->invoke(QStringLiteral("openCloud")); });
     connect(addEntry(QStringLiteral("新建文档"), QStringLiteral("appmenu/popup_new_blankfile.svg")),
@@ -152,7 +151,7 @@ QWidget *KWHomePage::buildRecentFiles()
     auto *delegate = new RecentFileDelegate(m_recent);
     delegate->onOpen = [this](const QString &path) {
         QMetaObject::invokeMethod(
-            this, [this, path] { openRecentFile(mainWindow(), path); }, Qt::QueuedConnection);
+            this, [this, path] { mainWindow()->openFiles({ path }); }, Qt::QueuedConnection);
     };
     delegate->onRemove = [this](const QString &path) {
         const auto remove = [this, path] {
@@ -164,7 +163,7 @@ QWidget *KWHomePage::buildRecentFiles()
     auto *enter = new QShortcut(QKeySequence(Qt::Key_Return), m_recent, nullptr, nullptr, Qt::WidgetShortcut);
     connect(enter, &QShortcut::activated, this, [this] {
         if (QListWidgetItem *item = m_recent->currentItem())
-            openRecentFile(mainWindow(), item->data(RecentFileDelegate::Path).toString());
+            mainWindow()->openFiles({ item->data(RecentFileDelegate::Path).toString() });
     });
     column->addWidget(m_recent, 1);
 

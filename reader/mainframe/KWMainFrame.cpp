@@ -1,5 +1,7 @@
 #include "reader/mainframe/KWMainFrame.h"
 
+#include <utility>
+
 #include <QCloseEvent>
 #include <QDesktopServices>
 #include <QEventLoop>
@@ -119,13 +121,23 @@ void KWMainFrame::addChildFrame(IKWChildFrame *frame, bool show)
     if (!frame || tabOf(frame))
         return;
     m_pages->addWidget(frame);
-    KWTitleBarTabItem *tab = tabs()->addItem(frame, frame->infoText(TabCaption), frame->infoText(TabTip));
+    const QPointer<IKWChildFrame> before = std::exchange(m_giving, nullptr);
+    KWTitleBarTabItem *tab = before ? tabOf(before) : nullptr;
+    if (tab) {
+        tab->setFrame(frame);
+        tab->setTips(frame->infoText(TabTip));
+        if (tab->isCurrent())
+            m_pages->setCurrentWidget(frame);
+        removePage(before);
+    } else {
+        tab = tabs()->addItem(frame, frame->infoText(TabCaption), frame->infoText(TabTip));
+    }
     nameTabs();
     for (auto changed : { &IKWChildFrame::OnModifyChange, &IKWChildFrame::OnSaveDone,
              &IKWChildFrame::OnSaveAsDone, &IKWChildFrame::OnOpen })
         connect(frame, changed, this, [this, frame] { refreshTab(frame); });
     connect(frame, &IKWChildFrame::OnModifyChange, this, [this, frame] { m_settled.remove(frame); });
-    if (show)
+    if (show && !before)
         tabs()->setCurrentItem(tab);
     // By then the window that was just added is ready for it.
     QMetaObject::invokeMethod(
@@ -404,7 +416,12 @@ bool KWMainFrame::event(QEvent *event)
         QMetaObject::invokeMethod(this, &KWMainFrame::offerReload, Qt::QueuedConnection);
     if (event->type() == QEvent::WindowUnblocked) // a dialog has ended
         QMetaObject::invokeMethod(
-            this, [this] { openFiles({}); }, Qt::QueuedConnection);
+            this,
+            [this] {
+                showArrived();
+                openFiles({});
+            },
+            Qt::QueuedConnection);
     if (event->type() == QEvent::WindowStateChange && !m_embedded) {
         const int outline = isMaximized() || isFullScreen() ? 0 : 1;
         layout()->setContentsMargins(outline, outline, outline, outline);

@@ -2,6 +2,9 @@
 #ifndef READER_MAINFRAME_KWMAINFRAME_H
 #define READER_MAINFRAME_KWMAINFRAME_H
 
+#include <memory>
+#include <optional>
+
 #include <QPointer>
 #include <QSet>
 
@@ -11,8 +14,10 @@ class IKWDocument;
 class KWGlobalManager;
 class KWHomePage;
 class KWNavigationBar;
+class KWOpening;
 class KWSetting;
 class KWTitleBarTabItem;
+class OpeningPage;
 class QSessionManager;
 class QStackedWidget;
 
@@ -111,7 +116,19 @@ private:
     IKWDocument *documentOf(IKWChildFrame *frame);
     bool showsItsFile(IKWChildFrame *frame); // as it is now
     bool showFrame(const QString &name);
+    bool openOne(const QString &path, bool waits); // until it shows; else true: it is on its way
+    std::optional<bool> answerOpen(
+        const QString &name, bool waits); // it is the current one; none: read it anew
     bool openDocument(const QString &name, const QByteArray *content);
+    bool openFromDrive(const QString &name, bool waits);
+    void showArrived();
+    bool showOpened(
+        const QString &name, const std::shared_ptr<KWOpening> &opening, const QPointer<OpeningPage> &page);
+    void dropPage(const QPointer<OpeningPage> &page);
+    bool showDocument(
+        const QString &name, IKWDocument *document, int status, const QPointer<OpeningPage> &page = nullptr);
+    bool offerToForget(const QString &name); // a recent file that is gone; false: it is none
+    bool tellFull();
     bool openWithPlugins(const QString &path);
     bool decrypt(IKWDocument *document, const QString &path);
     void offerReload(); // of the current document, when its file has changed
@@ -136,6 +153,7 @@ private:
     QString m_userName;
     QStringList m_toOpen; // waits for a dialog, or for the file before
     bool m_opensFiles = false;
+    QPointer<IKWChildFrame> m_giving;          // its place to the next one
     QPointer<IKWChildFrame> m_closingWaitsFor; // the window goes on closing when this tab has its answer
     QSet<IKWChildFrame *> m_settled;           // tabs that need no question more before the window closes
 };

@@ -38,8 +38,9 @@ QVariant KWMainFrame::invoke(const QString &name, const QVariantList &args)
                 return frame->alertBlocking() ? 1 : 0;
             } },
         { "openFile",
-            [](KWMainFrame *frame, const QVariantList &args) -> QVariant {
-                return frame->openFile(args.value(0).toString());
+            [](KWMainFrame *frame, const QVariantList &args) {
+                frame->openFiles({ args.value(0).toString() });
+                return QVariant();
             } },
         { "openCloud",
             [](KWMainFrame *frame, const QVariantList &) -> QVariant { return frame->openAddress(); } },

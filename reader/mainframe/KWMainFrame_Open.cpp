@@ -1,16 +1,22 @@
 // How documents get into the main window.
 #include "reader/mainframe/KWMainFrame.h"
 
+#include <algorithm>
 #include <functional>
+#include <memory>
+#include <utility>
 
 #include <QApplication>
+#include <QEventLoop>
 #include <QFileInfo>
 #include <QStackedWidget>
 #include <QThread>
 #include <QTimer>
 
+#include "base/IKWRecentFileManager.h"
 #include "base/KWFile.h"
 #include "base/KWLog.h"
+#include "base/KWProgress.h"
 #include "base/KWText.h"
 #include "base/KWWaiting.h"
 #include "document/IKWDocEncryptManager.h"
@@ -18,6 +24,7 @@
 #include "document/IKWDocument.h"
 #include "reader/mainframe/DownloadDialog.h"
 #include "reader/mainframe/KWGlobalManager.h"
+#include "reader/mainframe/OpeningPage.h"
 #include "ui/frame/EditGate.h"
 #include "ui/frame/IKWAbstractFrame.h"
 #include "ui/frame/IKWFixedChildFrame.h"
@@ -25,6 +32,7 @@
 #include "ui/signing/OpenProtection.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/Attendance.h"
+#include "ui/widgets/KWLongWork.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTools.h"
@@ -81,12 +89,16 @@ QString KWMainFrame::askForFile()
     return path;
 }
 
-bool KWMainFrame::openFile(const QString &path)
+bool KWMainFrame::openFile(const QString &path) { return openOne(path, true); }
+
+bool KWMainFrame::openOne(const QString &path, bool waits)
 {
     KW_INFO(KWLogFileOperator, QStringLiteral("openFile: %1").arg(path));
     QString name = path;
-    if (!isWebUrl(name) && !QFileInfo::exists(name)) { // a file's name may hold a backslash
-        if (name.startsWith(QLatin1String("www."), Qt::CaseInsensitive))
+    const bool isAddress = name.startsWith(QLatin1String("www."), Qt::CaseInsensitive);
+    if ((isAddress || name.contains(QLatin1Char('\\'))) && !isWebUrl(name)
+        && !QFileInfo::exists(name)) { // a file's name may hold a backslash
+        if (isAddress)
             name.prepend(QStringLiteral("http://"));
         else
             name.replace(QLatin1Char('\\'), QLatin1Char('/'));
@@ -95,25 +107,40 @@ bool KWMainFrame::openFile(const QString &path)
         name = askForFile();
     if (name.isEmpty())
         return false;
-    if (showOpenDocument(name)) {
-        // A host that names a file means what stands in it, not what was written onto its pages since.
-        IKWDocument *open = documentOf(currentChildFrame());
-        if (isHostCalling() && open && open->isModified()) {
-            tellHost(this,
-                QStringLiteral("文件已经打开，其中有尚未保存的修改，关闭后才能重新打开\n%1")
-                    .arg(withoutLogin(name)));
-            return false;
-        }
-        if (!m_embedded || showsItsFile(currentChildFrame())) {
-            offerReload();
-            return true;
-        }
-        if (!currentChildFrame()->closeTab()) // its changes would be lost
-            return false;
+    if (isWebUrl(name) ? showOpenDocument(name) : showFrame(name)) {
+        if (const auto answer = answerOpen(name, waits))
+            return *answer;
     }
     if (m_embedded && !isWebUrl(name) && QFileInfo(name).isRelative()) // its host has another current folder
         return tellFailure(QStringLiteral("文件打开失败：需要文件的完整路径\n%1").arg(name));
-    return openDocument(name, nullptr);
+    return isWebUrl(name) ? openDocument(name, nullptr) : openFromDrive(name, waits);
+}
+
+std::optional<bool> KWMainFrame::answerOpen(const QString &name, bool waits)
+{
+    if (const QPointer<OpeningPage> page = qobject_cast<OpeningPage *>(currentChildFrame())) {
+        const QPointer<KWMainFrame> alive(this);
+        QEventLoop loop;
+        connect(page, &QObject::destroyed, &loop, &QEventLoop::quit);
+        if (waits)
+            loop.exec();
+        return !waits || (alive && showFrame(name));
+    }
+    // A host that names a file means what stands in it, not what was written onto its pages since.
+    IKWDocument *open = documentOf(currentChildFrame());
+    if (isHostCalling() && open && open->isModified()) {
+        tellHost(this,
+            QStringLiteral("文件已经打开，其中有尚未保存的修改，关闭后才能重新打开\n%1")
+                .arg(withoutLogin(name)));
+        return false;
+    }
+    if (!m_embedded || showsItsFile(currentChildFrame())) {
+        offerReload();
+        return true;
+    }
+    if (!currentChildFrame()->closeTab()) // its changes would be lost
+        return false;
+    return {};
 }
 
 void KWMainFrame::openFiles(const QStringList &paths)
@@ -124,7 +151,7 @@ void KWMainFrame::openFiles(const QStringList &paths)
         return;
     m_opensFiles = true; // calls that come meanwhile only add to the list
     while (!m_toOpen.isEmpty()) {
-        if (!openFile(m_toOpen.takeFirst()) && isFull())
+        if (!openOne(m_toOpen.takeFirst(), false) && isFull())
             m_toOpen.clear(); // the user has been told once
     }
     m_opensFiles = false;
@@ -168,14 +195,18 @@ bool KWMainFrame::showFrame(const QString &name)
     return frame;
 }
 
+bool KWMainFrame::tellFull()
+{
+    return tellFailure(QStringLiteral("打开的文档过多，请先关闭部分文档！"), QStringLiteral("提示"));
+}
+
 bool KWMainFrame::openDocument(const QString &name, const QByteArray *content)
 {
     if (isFull())
-        return tellFailure(QStringLiteral("打开的文档过多，请先关闭部分文档！"), QStringLiteral("提示"));
+        return tellFull();
     IKWDocManager *documents = m_manager->docManager();
     if (!documents)
         return tellFailure(openFailed);
-    const bool isHeld = !content && !isWebUrl(name) && documents->findDocument(name); // by another window
     int status = IKWDocManager::UnknownFormat;
     IKWDocument *document = nullptr;
     if (!content && isWebUrl(name)) {
@@ -187,32 +218,136 @@ bool KWMainFrame::openDocument(const QString &name, const QByteArray *content)
         }
     } else {
         QGuiApplication::setOverrideCursor(Qt::WaitCursor);
-        document = content ? documents->openByStream(name, *content, &status)
-                           : documents->open(name, &status);
+        document = documents->openByStream(name, *content, &status);
         QGuiApplication::restoreOverrideCursor();
     }
-    if (status == IKWDocManager::UnknownFormat && openWithPlugins(name))
+    const bool shows = showDocument(name, document, status);
+    if (!document && !shows && !content)
+        emit OnFileDownloadFinished(false);
+    return shows;
+}
+
+// The user goes on meanwhile: a page with a way to stop it stands in the window once it takes long.
+bool KWMainFrame::openFromDrive(const QString &name, bool waits)
+{
+    const int unnoticed = 300; // milliseconds; until then what the user does waits, too
+    if (isFull())
+        return tellFull();
+    IKWDocManager *documents = m_manager->docManager();
+    if (!documents)
+        return tellFailure(openFailed);
+    const std::shared_ptr<KWOpening> opening(documents->beginOpening(name));
+    {
+        const KWWaiting waiting;
+        QEventLoop loop;
+        connect(opening.get(), &KWOpening::done, &loop, &QEventLoop::quit);
+        QTimer::singleShot(unnoticed, &loop, &QEventLoop::quit);
+        QGuiApplication::setOverrideCursor(Qt::WaitCursor);
+        loop.exec(QEventLoop::ExcludeUserInputEvents | QEventLoop::ExcludeSocketNotifiers);
+        QGuiApplication::restoreOverrideCursor();
+    }
+    if (opening->isDone())
+        return showOpened(name, opening, nullptr);
+    const QPointer<OpeningPage> page = new OpeningPage(this, name, opening, waits);
+    addChildFrame(page, true);
+    if (!waits) {
+        connect(opening.get(), &KWOpening::done, this, &KWMainFrame::showArrived, Qt::QueuedConnection);
         return true;
-    if (!document) {
-        tellFailure(failure(status, name, documents->lastReason()));
-        if (!content && isWebUrl(name))
-            emit OnFileDownloadFinished(false);
+    }
+    const QPointer<KWMainFrame> alive(this);
+    QEventLoop loop;
+    connect(opening.get(), &KWOpening::done, &loop, &QEventLoop::quit);
+    connect(page, &QObject::destroyed, &loop, &QEventLoop::quit);
+    loop.exec();
+    if (!page || !page->opening()) { // the user wants it no longer
+        if (alive)
+            tellHost(this, QStringLiteral("已取消打开\n%1").arg(name));
         return false;
     }
+    tabs()->setCurrentItem(tabOf(page));
+    return showOpened(name, page->takeOpening(), page);
+}
+
+// In the place of the pages that stand for them. The document behind a dialog stays the one that it is about.
+void KWMainFrame::showArrived()
+{
+    for (int i = 0; i < tabs()->count() && !QApplication::activeModalWidget(); ++i) {
+        const QPointer<OpeningPage> page = qobject_cast<OpeningPage *>(frameAt(i));
+        if (!page || page->isAwaited() || !page->opening() || !page->opening()->isDone())
+            continue;
+        showOpened(page->infoText(DocumentPath), page->takeOpening(), page);
+        i = -1; // the user may have been asked, and has closed others since
+    }
+}
+
+bool KWMainFrame::showOpened(
+    const QString &name, const std::shared_ptr<KWOpening> &opening, const QPointer<OpeningPage> &page)
+{
+    IKWDocument *same = opening->sameFile();
+    if (same && showFrame(same->filePath())) { // by another name
+        dropPage(page);
+        if (const auto answer = answerOpen(name, false))
+            return *answer;
+    }
+    const bool isHeld = opening->sameFile(); // by another window
+    int status = IKWDocManager::UnknownFormat;
+    IKWDocument *document = opening->take(&status);
+    const QString notice = isHeld ? QStringLiteral("文件已在其他窗口中打开，这里只能阅读") : QString();
+    const bool shows = showDocument(name, document, status, page);
+    if (shows && !notice.isEmpty() && !goesUnheard(this, notice))
+        showStatusTip(notice, this);
+    return shows;
+}
+
+void KWMainFrame::dropPage(const QPointer<OpeningPage> &page)
+{
+    if (KWTitleBarTabItem *tab = page ? tabOf(page) : nullptr) {
+        removePage(page);
+        tabs()->takeItem(tab);
+    }
+}
+
+bool KWMainFrame::showDocument(
+    const QString &name, IKWDocument *document, int status, const QPointer<OpeningPage> &page)
+{
+    IKWDocManager *documents = m_manager->docManager();
+    if (!document) {
+        dropPage(page);
+        return (status == IKWDocManager::UnknownFormat && openWithPlugins(name))
+            || (status == IKWDocManager::NoSuchFile && offerToForget(name))
+            || tellFailure(failure(status, name, documents->lastReason()));
+    }
+    if (status == IKWDocManager::Encrypted && page) // so that the user sees what he is asked about
+        tabs()->setCurrentItem(tabOf(page));
     if (status == IKWDocManager::Encrypted && !decrypt(document, name)) {
+        dropPage(page);
         documents->close(document);
         return false;
     }
-    const QString notice = isHeld ? QStringLiteral("文件已在其他窗口中打开，这里只能阅读") : QString();
     for (const stFrameInfo &info : framesManager()->frames(this)) {
-        if (!info.frame->createChildFrame(document, false))
-            continue;
-        if (!notice.isEmpty() && !goesUnheard(this, notice))
-            showStatusTip(notice, this);
-        return true;
+        const QPointer<IKWChildFrame> before = std::exchange(m_giving, page);
+        const bool shows = info.frame->createChildFrame(document, false);
+        m_giving = before;
+        if (shows)
+            return true;
     }
+    dropPage(page);
     documents->close(document);
     return tellFailure(failure(IKWDocManager::UnknownFormat, name));
+}
+
+bool KWMainFrame::offerToForget(const QString &name)
+{
+    IKWRecentFileManager *recent = m_manager->recentFileManager();
+    const QList<stRecentFile> files = recent->recentFiles();
+    if (m_embedded || std::none_of(files.begin(), files.end(), [&](const stRecentFile &file) {
+            return file.path == name;
+        }))
+        return false;
+    if (KWMessageBox::ask(
+            this, QStringLiteral("文件不存在或已被移动，是否从最近使用的文件中移除？\n%1").arg(name)))
+        recent->removeRecentFile(name);
+    return true;
 }
 
 bool KWMainFrame::openWithPlugins(const QString &path)
@@ -301,8 +436,19 @@ void KWMainFrame::reload(IKWChildFrame *frame, IKWDocument *document)
 {
     const QString name = document->filePath();
     IKWDocEncryptManager *protection = document->encryptManager(); // pictures have none
-    const bool opensFreely = protection && protection->docEncryptArea() == 0;
-    if (opensFreely && m_manager->docManager()->filePageCount(frame->infoText(PlainFilePath)) == 0) {
+    int pages = 1;
+    KWProgress progress;
+    progress.inTab = true;
+    const auto look = [&, file = frame->infoText(PlainFilePath)] {
+        watchProgress(&progress);
+        pages = m_manager->docManager()->filePageCount(file);
+    };
+    const QPointer<IKWChildFrame> alive(frame);
+    if (protection && protection->docEncryptArea() == 0) // else nobody can tell yet
+        doLongWork(frame, QStringLiteral("正在重新打开文件，请稍候…"), look, &progress);
+    if (!alive || progress.stopped)
+        return;
+    if (pages == 0) {
         tellFailure(failure(IKWDocManager::CannotLoad, name)); // what shows now is better than nothing
         return;
     }

@@ -294,6 +294,12 @@ TEST_F(Copies, ShowNoWordThatNobodySees)
                     { 7, "<</First 8 0 R/Last 8 0 R/Count 1>>" },
                     { 8, "<</Title(On secret)/Parent 7 0 R/Dest[5 0 R/Fit]>>" },
                     { 23, square + "/KWAnnot(RectMask)>>" }, { 24, square + ">>" } })));
+        kwpw_sheets *sheets = ops->new_sheets(doc, out("sheet.pdf").c_str());
+        const float page[4] = { 0, 0, 189, 189 }, place[4] = { 0, 0, 142, 142 };
+        EXPECT_EQ(ops->sheets_begin(sheets, 142, 142), KWPW_OK);
+        EXPECT_EQ(ops->sheets_add_page(sheets, 2, 0, page, place, 0x307, 96), KWPW_OK);
+        EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
+        EXPECT_EQ(contentOf(out("sheet.pdf")).find("secret"), std::string::npos) << unseen;
         for (const char *format : { "pdf", "ofd", "txt", "html" }) {
             const bool hasPages = !strcmp(format + 1, "df") || !strcmp(format + 1, "fd");
             const std::string target = out(format);
@@ -360,6 +366,12 @@ TEST_F(Copies, AreReadBack)
     package.page("");
     package.part("Doc_0/Attachs/a.ofd", readFile(titled("王建国")));
     EXPECT_TRUE(isRefused(package.file("attached.ofd")));
+    for (const std::string &words :
+        { std::string("\x8b\x73\xfa\x5e\xfd\x56"), // in two bytes each, or as in China
+            std::string("\xcd\xf5\xbd\xa8\xb9\xfa") }) {
+        package.part("Doc_0/Attachs/a.ofd", "\xd0\xcf\x11 " + words);
+        EXPECT_TRUE(isRefused(package.file("old.ofd"))) << words;
+    }
     EXPECT_TRUE(isRefused(writeFile("plain.txt", "一 王建国")));
 }
 

@@ -160,6 +160,19 @@ TEST_F(SavePdf, CopiesOfPackedObjectsArePackedToo)
     EXPECT_EQ(pagesIn(copy), 2);
 }
 
+// Such as a page that was sealed.
+TEST_F(SavePdf, AnUpdateOfPackedObjectsStaysWhenTheFileIsReadAnew)
+{
+    std::string pdf = revisedPdf(packedPdf(), { { 3, "<</Type/Page/Parent 2 0 R/Contents 8 0 R>>" } });
+    for (const bool damaged : { false, true }) {
+        if (damaged)
+            pdf.replace(pdf.rfind("startxref\n") + 10, 1, "9");
+        kwpw_document *const doc = open(writeFile("updated.pdf", pdf));
+        EXPECT_EQ(colour(doc, 1, 5, 5), "0000ff") << damaged;
+        ops->close_document(doc);
+    }
+}
+
 TEST_F(SavePdf, WritesEveryEditAndGoesOnWithTheNewFile)
 {
     const PdfFile file({ "1 0 0 rg", "0 1 0 rg", "0 0 1 rg" }, 100, 100);

@@ -247,6 +247,10 @@ TEST(Whole, AWordThatNoProgramWritesIsDamage)
         { "/BaseFont/Helvetica", "/baseFont/Helvetica", false },
         { "/Type/Font", "/Type'Font", false },
         { "/Font<</F 9 0 R>>", "/Font<</F 9 0 R/title(a)>>", true },
+        { "/Font<</F 9 0 R>>", "/Font<</F 9 0 R/ 9 0 R/Sect/P/Formtype 1>>", true },
+        { "/BaseFont/Helvetica", "/BaseFont/Helvetica/FontBBox[0 0 9 9]/Matrix[1 0 0 1  0]", false },
+        { "/BaseFont/Helvetica", "/BaseFont/Helvet\x0bica", false },
+        { "/BaseFont/Helvetica", "/BaseFont/Helvetica/Z<00&0>", false },
     };
     for (const auto &test : cases) {
         std::string bytes = pdf;
@@ -258,6 +262,7 @@ TEST(Whole, AWordThatNoProgramWritesIsDamage)
                 std::to_string(table + strlen(test.read) - strlen(test.written)));
         Signed document(writeFile("torn.pdf", bytes));
         EXPECT_EQ(document.sign(provider) == KWPW_OK, test.sealed) << test.read << document.message();
+        EXPECT_EQ(test.sealed ? kwpw_damage(Signed(document.save())) : "", "") << test.read;
     }
 }
 

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <thread>
 
+#include <QDir>
 #include <QGraphicsView>
 #include <QInputMethodEvent>
 #include <QLineEdit>
@@ -32,9 +33,26 @@ extern "C" __attribute__((visibility("default"))) int fsync(int file)
     return flush(file);
 }
 
+// What lies in a folder "far" comes from a server that answers no more.
+static std::atomic_bool hangs{ false };
+
+extern "C" __attribute__((visibility("default"))) ssize_t sendfile(int to, int from, off_t *at, size_t length)
+{
+    static const auto send = reinterpret_cast<ssize_t (*)(int, int, off_t *, size_t)>(
+        dlsym(RTLD_NEXT, "sendfile"));
+    const QString name = QFile::symLinkTarget(QString("/proc/self/fd/%1").arg(from));
+    while (hangs && name.contains("/far/"))
+        usleep(1000);
+    return send(to, from, at, length);
+}
+
 class SlowDrive : public DocumentWindow {
 protected:
-    ~SlowDrive() override { driveTakes = 0; }
+    ~SlowDrive() override
+    {
+        driveTakes = 0;
+        hangs = false;
+    }
 
     QWidget *editor(IKWFixedChildFrame *frame)
     {
@@ -519,4 +537,67 @@ TEST_F(SlowDrive, LetsTheUserTypeWhateverAHostStores)
     frame->getView()->finishAnnotDrawing();
     EXPECT_EQ(text(frame), "page 1!aaaa");
     frame->getDoc()->changeDocStatus(false);
+}
+
+TEST_F(SlowDrive, OpensDocumentsBesideTheWindow)
+{
+    QDir(folder.path()).mkdir("far");
+    const QStringList far{ write("far/a.ofd", ofdOf({ "a" })), write("far/b.pdf", pdfOf({ "b" })) };
+    IKWFixedChildFrame *here = openPages(1);
+    hangs = true;
+    window->openFiles(far);
+    EXPECT_EQ(window->currentChildFrame()->infoText(BareFileName), "b.pdf");
+    const QPointer<IKWChildFrame> a = window->findChildFrame(far[0]), b = window->findChildFrame(far[1]);
+    ASSERT_TRUE(a && b);
+    window->openFiles({ far[1] });
+    EXPECT_EQ(window->currentChildFrame(), b) << "it is on its way";
+    IKWFixedChildFrame *other = openPages(1, "other.pdf");
+    window->openFiles({ here->infoText(DocumentPath) });
+    EXPECT_EQ(window->currentChildFrame(), here);
+    QTest::mouseClick(b->findChild<QPushButton *>(), Qt::LeftButton);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !b; }));
+
+    hangs = false;
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !a; }));
+    QTest::qWait(50);
+    EXPECT_EQ(window->currentChildFrame(), here) << "he goes on there";
+    EXPECT_FALSE(window->findChildFrame(far[1]));
+    auto *came = qobject_cast<IKWFixedChildFrame *>(window->findChildFrame(far[0]));
+    ASSERT_TRUE(came);
+    window->nextTab();
+    EXPECT_EQ(window->currentChildFrame(), came) << "in the place where it was awaited";
+    EXPECT_EQ(came->getDoc()->pageCount(), 1);
+    window->nextTab();
+    EXPECT_EQ(window->currentChildFrame(), other);
+}
+
+TEST_F(SlowDrive, TellsHostsHowAnOpeningEnds)
+{
+    QDir(folder.path()).mkdir("far");
+    const QString sound = write("far/a.ofd", ofdOf({ "a" })), torn = write("far/torn.ofd", "PK\3\4 nothing"),
+                  stopped = write("far/b.ofd", ofdOf({ "b" }));
+    for (const QString &name : { sound, torn, stopped }) {
+        hangs = true;
+        LongestEvent pause;
+        QTimer::singleShot(600, window.get(), [&] {
+            if (name == stopped)
+                window->currentChildFrame()->closeTab();
+            hangs = name == stopped;
+        });
+        if (name == torn)
+            answerNext("OkBtn");
+        const HostCall call(window.get());
+        EXPECT_EQ(window->openFile(name), name == sound) << name.toStdString();
+        EXPECT_LT(pause.milliseconds(), 200);
+        EXPECT_EQ(lastUnheard(window.get()).isEmpty(), name == sound);
+    }
+}
+
+TEST_F(SlowDrive, ClosesItsWindowAlthoughAFileDoesNotCome)
+{
+    QDir(folder.path()).mkdir("far");
+    hangs = true;
+    window->openFiles({ write("far/a.ofd", ofdOf({ "a" })) });
+    EXPECT_TRUE(window->close());
+    window.reset();
 }

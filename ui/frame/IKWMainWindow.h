@@ -40,9 +40,9 @@ public:
     virtual QVariant invoke(const QString &name, const QVariantList &args = {}) = 0; // requests by name
 
     // For hosts; each is logged by its name. JSON commands reach those that KWMainFrame lists for them.
-    Q_INVOKABLE virtual bool openFile(const QString &path) = 0; // empty: asks
-    // One after another, each when the question about the one before is answered; the rest is left when the
-    // window is full.
+    Q_INVOKABLE virtual bool openFile(const QString &path) = 0; // empty: asks. Until it shows
+    // For users, who go on while a drive takes its time. Each when the question about the one before is
+    // answered; the rest is left when the window is full. An empty one asks.
     virtual void openFiles(const QStringList &paths) = 0;
     // default printer, only when "PermsPrint" allows; emits OnPrintStart, OnPrintEnd
     Q_INVOKABLE virtual bool printFile(const QString &docName, bool gray) = 0;

@@ -388,6 +388,6 @@ int KWBatchDlg::exec()
 {
     const int answer = KWJobDialog::exec();
     if (auto *window = qobject_cast<IKWMainWindow *>(parentWidget()); window && !m_toOpen.isEmpty())
-        window->openFile(m_toOpen);
+        window->openFiles({ m_toOpen });
     return answer;
 }

@@ -87,6 +87,6 @@ void KWMultiDocView::onItemDoubleClicked(QTreeWidgetItem *item)
     QTimer::singleShot(0, this, &KWMultiDocView::refreshView); // marks what this window shows again
     const QString name = packageName();
     const bool goesOn = isWebUrl(name) && name.contains(QLatin1Char('?'));
-    scene()->mainWindow()->openFile(
-        query.isEmpty() ? name : name + QLatin1Char(goesOn ? '&' : '?') + query.toString());
+    scene()->mainWindow()->openFiles(
+        { query.isEmpty() ? name : name + QLatin1Char(goesOn ? '&' : '?') + query.toString() });
 }

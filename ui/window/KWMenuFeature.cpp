@@ -9,7 +9,6 @@
 #include "document/IKWDocument.h"
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
-#include "ui/frame/RecentFile.h"
 #include "ui/widgets/KWTools.h"
 
 static void openWebSite(IKWMainWindow *window)
@@ -31,7 +30,7 @@ KWControlTable menuControls(IKWChildFrame *frame, IKWMainWindow *window)
         { "ribb_menu_open", opens.byMenuKeys("Ctrl+O") },
         { "ribb_menu_popup_open_local", opens },
         { "ribb_menu_popup_open_network", asks("openCloud") },
-        { "ribb_menu_recentFile", control([window](const QString &path) { openRecentFile(window, path); }) },
+        { "ribb_menu_recentFile", control([window](const QString &path) { window->openFiles({ path }); }) },
         { "ribb_menu_close",
             control([frame] { frame->closeTab(); }).switchedBy("CloseEnable").byMenuKeys("Ctrl+W") },
         { "ribb_menu_exit", control([window] { window->close(); }).switchedBy("ExitEnable") },

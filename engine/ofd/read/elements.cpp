@@ -92,24 +92,27 @@ static const struct {
     { "Words", "", false },
 };
 
-// What those attributes and elements hold that drawing asks for: so many numbers, * any, one above 0 (+), a
-// whole one (#) or a direction (d), those of a colour, up to 255 each (%), or a yes or no (?), or never a yes
+// What those attributes and elements hold that drawing asks for: so many numbers, * any, a whole one (#) or a
+// direction (d), within these bounds; those of a colour, up to 255 each (%); or a yes or no (?), or never a
+// yes
 // (-): sizes would follow the window. Offsets (g) may say how often one stands there, and a path (~) has the
 // standard's commands. The number of a thing has digits alone (n), and of words (w) each has one spelling.
+static const float far = 1e30f, tiny = 1e-6f;
 static const struct {
     char holds;
     const char *names;
-} values[] = { { '1',
-                   "Size X Y LineWidth DashOffset XStep YStep Width Height MapUnit Angle Eccentricity "
-                   "StartRadius EndRadius HorizonalCornerRadius VerticalCornerRadius" },
-    { '4', "Boundary PhysicalBox ApplicationBox" }, { '6', "CTM" },
-    { '*', "DashPattern Position StartPoint EndPoint" }, { '+', "HScale MiterLimit" },
-    { '#', "CodePosition CodeCount GlyphCount Weight Extend EdgeFlag VerticesPerRow BitsPerComponent" },
-    { 'd', "ReadDirection CharDirection" }, { '%', "Alpha Value CV" },
-    { '?', "Visible Fill Stroke Current Italic Bold TransFlag" }, { '-', "NoZoom NoRotate" },
-    { 'g', "DeltaX DeltaY" }, { '~', "AbbreviatedData" },
+    float least = -far, most = far;
+} values[] = { { '1', "Size X Y DashOffset Angle" },
+    { '1', "LineWidth XStep YStep MapUnit StartRadius EndRadius HorizonalCornerRadius VerticalCornerRadius",
+        0 },
+    { '1', "HScale MiterLimit Width Height", tiny }, { '1', "Eccentricity Position", 0, 1 },
+    { '4', "Boundary PhysicalBox ApplicationBox" }, { '6', "CTM" }, { '*', "StartPoint EndPoint" },
+    { '*', "DashPattern", 0 }, { '#', "Extend", 0, 3 }, { 'd', "ReadDirection CharDirection", 0, 270 },
+    { '#', "CodePosition CodeCount GlyphCount Weight EdgeFlag VerticesPerRow BitsPerComponent", 0 },
+    { '%', "Alpha Value CV" }, { '?', "Visible Fill Stroke Current Italic Bold TransFlag" },
+    { '-', "NoZoom NoRotate" }, { 'g', "DeltaX DeltaY" }, { '~', "AbbreviatedData" },
     { 'n', "Font ResourceID DrawParam Relative ColorSpace TemplateID PageID Index ImageMask Substitution" },
-    { 'w', "Rule Type ZOrder Cap Join MapType ReflectMethod RelativeTo" } };
+    { 'w', "Type Rule ZOrder Cap Join MapType ReflectMethod RelativeTo" } };
 
 namespace {
 
@@ -150,7 +153,7 @@ struct Schema {
         }
         for (const auto &row : values)
             for (const std::string_view name : kw_split(row.names, ' '))
-                holds.emplace(name, row.holds);
+                holds.emplace(name, &row);
     }
 
     Place place(int type, std::string_view name) const
@@ -162,7 +165,7 @@ struct Schema {
 
     std::unordered_map<std::string_view, int> numbers, kinds, usual; // the type of a name that stands alone
     std::vector<std::unordered_map<std::string_view, Place>> below;  // by type
-    std::unordered_map<std::string_view, char> holds;
+    std::unordered_map<std::string_view, decltype(&values[0])> holds;
 };
 
 } // namespace
@@ -242,6 +245,7 @@ namespace {
 struct Numbers {
     std::string_view text;
     int longest = 0; // digits before the point
+    double last = 0, least = far, most = -far;
 
     template <class Is> size_t pass(const Is &is)
     {
@@ -251,9 +255,15 @@ struct Numbers {
         text.remove_prefix(length);
         return length;
     }
-    size_t digits()
+    size_t digits(double *value, bool fraction = false)
     {
-        return pass([](char one) { return one >= '0' && one <= '9'; });
+        double unit = 1;
+        return pass([&](char one) {
+            const bool is = one >= '0' && one <= '9';
+            if (is)
+                *value = fraction ? *value + (one - '0') * (unit /= 10) : *value * 10 + (one - '0');
+            return is;
+        });
     }
     bool gap() // or the end
     {
@@ -273,16 +283,22 @@ struct Numbers {
     bool one()
     {
         const auto isZero = [](char digit) { return digit == '0'; };
-        passOne("+-");
-        const size_t zeros = pass(isZero), whole = digits(),
-                     all = zeros + whole + (passOne(".") ? digits() : 0);
+        const bool isMinus = passOne("-") || (passOne("+"), false);
+        double value = 0, power = 0;
+        const size_t zeros = pass(isZero), whole = digits(&value),
+                     all = zeros + whole + (passOne(".") ? digits(&value, true) : 0);
         longest = std::max(longest, int(whole));
-        if (!all || !passOne("eE"))
-            return all;
-        const bool isSmall = passOne("-") || (passOne("+"), false);
-        const size_t none = pass(isZero), power = digits();
-        longest = power && !isSmall ? 99 : longest;
-        return none + power;
+        bool is = all;
+        if (all && passOne("eE")) {
+            const bool isSmall = passOne("-") || (passOne("+"), false);
+            is = digits(&power);
+            value *= std::pow(10, isSmall ? -power : power);
+            longest = power > 0 && !isSmall ? 99 : longest;
+        }
+        last = isMinus ? -value : value;
+        least = std::min(least, last);
+        most = std::max(most, last);
+        return is;
     }
     int list() // how many; -1 where there is anything else
     {
@@ -295,22 +311,25 @@ struct Numbers {
     bool offsets() // programs write them as they like: "g 3 2.5", "G3,2.5"
     {
         for (gap(); !text.empty();)
-            if ((passOne("gG") && (gap(), !digits() || !gap())) || !one() || !gap())
+            if ((passOne("gG") && (gap(), !digits(&last) || !gap())) || !one() || !gap())
                 return false;
         return true;
     }
     bool path()
     {
         const std::string_view commands = "SMLQBAC", counts = "2224670";
-        bool isFirst = true;
-        for (gap(); !text.empty(); gap(), isFirst = false) {
+        bool isOpen = false; // a figure
+        for (gap(); !text.empty(); gap()) {
             const size_t command = commands.find(text[0]);
-            if (command == commands.npos || (isFirst && command > 1))
+            if (command == commands.npos || (!isOpen && command > 1))
                 return false;
+            isOpen = text[0] != 'C';
             text.remove_prefix(1);
-            for (int left = counts[command] - '0'; left > 0; --left)
-                if (gap(), !one() || (left > 1 && !gap()))
+            for (int left = counts[command] - '0'; left > 0; --left) {
+                const bool isFlag = counts[command] == '7' && (left == 3 || left == 4); // of an arc
+                if (gap(), !one() || (left > 1 && !gap()) || (isFlag && last != 0 && last != 1))
                     return false;
+            }
         }
         return true;
     }
@@ -358,23 +377,26 @@ static bool isPlainNumber(std::string_view text)
 }
 
 // Some take "background" for that, and others for what stands there by default.
-static bool isSpelt(std::string_view text)
+static bool isSpelt(std::string_view text, bool any)
 {
     const std::string own(text);
-    for (const char *word : { "Background", "Foreground", "Even-Odd", "Round", "Square", "Bevel", "Repeat",
-             "Reflect", "Row", "Column", "RowAndColumn", "Page" })
-        if (ofd_is_word(own.c_str(), word))
-            return text == word;
-    return true;
+    const auto isIt = [&](const char *word) { return ofd_is_word(own.c_str(), word); };
+    const char *const usual[] = { "NonZero", "Body", "Butt", "Miter", "Direct", "Normal", "Object",
+        "Triangle" },
+                      *const others[] = { "Background", "Foreground", "Even-Odd", "Round", "Square", "Bevel",
+                          "Repeat", "Reflect", "Row", "Column", "RowAndColumn", "Page" };
+    const auto found = std::find_if(std::begin(others), std::end(others), isIt);
+    return found != std::end(others) ? text == *found
+                                     : any || std::any_of(std::begin(usual), std::end(usual), isIt);
 }
 
-static bool isWritten(char holds, std::string_view text, int *longest)
+static bool isWritten(
+    const decltype(values[0]) &row, std::string_view name, std::string_view text, int *longest)
 {
     Numbers all = { text };
-    const float first = holds == '+' || holds == 'd' ? ofd_parse_float(std::string(text).c_str(), nullptr)
-                                                     : 0;
+    const char holds = row.holds;
     const bool is = holds == 'n'      ? isPlainNumber(text)
-        : holds == 'w'                ? isSpelt(text)
+        : holds == 'w'                ? isSpelt(text, name == "Type")
         : holds == '?'                ? isDecided(text)
         : holds == '-'                ? isFalse(text)
         : holds == '%'                ? countShares(text)
@@ -384,11 +406,10 @@ static bool isWritten(char holds, std::string_view text, int *longest)
         : text.find(',') != text.npos ? false
         // Programs add a fraction, which changes little, but "2e2" means 2 to many.
         : holds == '#' ? all.list() == 1 && text.find_first_of("eE") == text.npos
-        : holds == '+' ? all.list() == 1 && first > 0
-        : holds == 'd' ? all.list() == 1 && first >= 0 && first < 360 && std::fmod(first, 90) == 0
+        : holds == 'd' ? all.list() == 1 && std::fmod(all.most, 90) == 0
                        : all.list() == holds - '0';
     *longest = std::max(*longest, all.longest);
-    return is;
+    return is && all.least >= row.least && all.most <= row.most;
 }
 
 static bool hasValues(std::string_view element, const kw_xml_values &values)
@@ -408,7 +429,7 @@ static bool hasValues(std::string_view element, const kw_xml_values &values)
         const bool isStray = element == "PageBlock"
             || (element == "Layer" && name == "Visible" && isFalse(text));
         all = all && !isStray
-            && isWritten(known->second, text, name == "CTM" ? &ofd_noted.matrix : &ofd_noted.place);
+            && isWritten(*known->second, name, text, name == "CTM" ? &ofd_noted.matrix : &ofd_noted.place);
         if (name == "ColorSpace")
             space = text;
         else if (name == "Value" || name == "Index") {

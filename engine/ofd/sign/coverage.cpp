@@ -76,8 +76,6 @@ struct Search {
         const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
         checkChoice();
         checkNames(shown);
-        for (const auto &[part, role] : shown)
-            checkLetters(part, role);
         // A template, a list of resources or annotations that cannot be read: other programs forgive more,
         // and show something of them.
         for (const std::string &path : ofd_keep_answers(ctx, doc)->shown.trees)
@@ -91,14 +89,15 @@ struct Search {
         const ofd_tree listed(ctx, doc, annotations);
         for (ofd_xml *page : kw_xml_children(listed.root, "Page"))
             if (const char *id = fz_xml_att(page, "PageID"))
-                note("Annotations " + plainId(id), ofd_listed_page_file(ctx, doc, annotations, page),
+                note("Annotations " + ofd_plain_id(id), ofd_listed_page_file(ctx, doc, annotations, page),
                     annotations, &shared);
         for (const auto &[part, role] : shown) { // a page may have resources of its own, beside these
-            const std::vector<std::string> files = ofd_facts_of(ctx, doc, part).page_resources;
+            const ofd_part_facts facts = ofd_facts_of(ctx, doc, part);
             known_ids own;
-            for (const std::string &file : files)
+            for (const std::string &file : facts.page_resources)
                 checkResources(ofd_part_path(ctx, doc, ofd_path_folder(part), file.c_str()), &own);
-            checkColors(part);
+            checkLetters(part, role);
+            checkColors(part, facts);
         }
     }
 
@@ -119,12 +118,11 @@ struct Search {
     }
 
     // Some programs take as many numbers as they need, others none.
-    void checkColors(const std::string &part)
+    void checkColors(const std::string &part, const ofd_part_facts &facts)
     {
         const int usual = doc->default_colorspace;
-        const ofd_part_facts facts = ofd_facts_of(ctx, doc, part);
         for (const auto &[id, values] : facts.noted.colors) {
-            const std::string space = !id.empty() ? plainId(id.c_str())
+            const std::string space = !id.empty() ? ofd_plain_id(id.c_str())
                 : usual < 0                       ? ""
                                                   : std::to_string(usual);
             const auto [components, entries] = spaces[space];
@@ -180,12 +178,6 @@ struct Search {
             doubt("同一个标识（ID）有两个不同的对象", part);
     }
 
-    static std::string plainId(const char *id) // "05" is 5
-    {
-        const int number = fz_atoi(id);
-        return number ? std::to_string(number) : id;
-    }
-
     void checkResources(const std::string &file, known_ids *known)
     {
         const bool isNew = files.insert(file).second;
@@ -195,13 +187,13 @@ struct Search {
             for (ofd_xml *item : kw_xml_children(list)) {
                 const char *id = fz_xml_att(item, "ID"), *type = fz_xml_att(item, "Type");
                 if (id && fz_xml_is_tag(item, "ColorSpace"))
-                    spaces[plainId(id)] = { ofd_is_word(type, "GRAY") ? 1
-                            : ofd_is_word(type, "RGB")                ? 3
-                            : ofd_is_word(type, "CMYK")               ? 4
-                                                                      : 0,
+                    spaces[ofd_plain_id(id)] = { ofd_is_word(type, "GRAY") ? 1
+                            : ofd_is_word(type, "RGB")                     ? 3
+                            : ofd_is_word(type, "CMYK")                    ? 4
+                                                                           : 0,
                         kw_xml_count_children(fz_xml_find_down(item, "Palette")) };
                 if (id)
-                    note(fz_xml_tag(list) + std::string(" ") + plainId(id),
+                    note(fz_xml_tag(list) + std::string(" ") + ofd_plain_id(id),
                         folder + ofd_take_content(ctx, kw_xml_element_to_buffer(ctx, item)), file, known);
                 const char *font = kw_xml_get_text(fz_xml_find_down(item, "FontFile")),
                            *picture = kw_xml_get_text(fz_xml_find_down(item, "MediaFile"));
@@ -218,13 +210,12 @@ const kw_findings &searchParts(fz_context *ctx, ofd_document *doc)
 {
     ofd_list_shown_parts(ctx, doc);
     auto *const list = &ofd_keep_answers(ctx, doc)->shown;
-    if (!list->searched) {
+    if (!list->readings) {
         kw_findings found;
         Search{ ctx, doc, &found }.run();
         list->readings = found;
-        list->searched = true;
     }
-    return list->readings;
+    return *list->readings;
 }
 
 } // namespace
@@ -265,30 +256,24 @@ static bool isDigest(const std::string &digest, const char *stated)
         && der_bytes{ bytes.data(), bytes.size() } == der_from(digest);
 }
 
-struct Reference {
-    const char *file, *value; // as they are stated
-    std::string path;
-};
-
-// Answers what speaks against it; the code is 0 where nothing does.
-static kw_found checkReference(fz_context *ctx, ofd_document *doc, ofd_provider *provider,
-    const Reference &reference, const std::string &method, ofd_covered_parts *covered)
+// Answers what speaks against a reference; the code is 0 where nothing does.
+static kw_found checkReference(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const char *file,
+    const char *value, const std::string &path, const std::string &method, ofd_covered_parts *covered)
 {
     // Some programs name a part several times.
-    const auto [place, isNew] = covered->emplace(ofd_part_name(doc, reference.path), std::string());
-    const int code = isNew ? ofd_digest_part(
-                         ctx, doc, provider, method, ofd_find_saved_part(doc, reference.path), &place->second)
-                           : 0;
+    const auto [place, isNew] = covered->emplace(ofd_part_name(doc, path), std::string());
+    const int code = isNew
+        ? ofd_digest_part(ctx, doc, provider, method, ofd_find_saved_part(doc, path), &place->second)
+        : 0;
     const bool isLocked = doc->encryption_state == KWPW_PAGES_PROTECTED && !doc->encryption;
-    if (code) {
-        covered->erase(place);
-        return code == SIGN_PROVIDER_FAILED ? kw_found{ SES_UNSUPPORTED, "摘要算法未知：" + method }
-            : code == OFD_ERROR_NO_PART && isLocked ? kw_found{ PART_LOCKED, "", reference.file }
-                                                    : kw_found{ code, "文件缺失或无法读取",
-                                                  ofd_place_of_part(doc, reference.path) };
-    }
-    return { isDigest(place->second, reference.value) ? 0 : int(KWPW_PART_CHANGED), "内容与签章时不同",
-        ofd_place_of_part(doc, reference.path) };
+    if (!code)
+        return { isDigest(place->second, value) ? 0 : int(KWPW_PART_CHANGED), "内容与签章时不同",
+            ofd_place_of_part(doc, path) };
+    covered->erase(place);
+    return code == SIGN_PROVIDER_FAILED ? kw_found{ SES_UNSUPPORTED, "摘要算法未知：" + method }
+        : code == OFD_ERROR_NO_PART && isLocked
+        ? kw_found{ PART_LOCKED, "", file }
+        : kw_found{ code, "文件缺失或无法读取", ofd_place_of_part(doc, path) };
 }
 
 static ofd_xml *referencesOf(const ofd_tree &signature)
@@ -306,27 +291,16 @@ void ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *prov
         found->push_back({ OFD_ERROR_NO_ENTRY });
     if (ofd_walk_archive(ctx, doc).twins)
         found->push_back({ KWPW_PART_CHANGED, "文件中有两个同名的部分，内容不同" });
-    std::vector<Reference> stated;
-    std::vector<ofd_saved_part> parts;
+    ofd_digest_ahead(ctx, doc, method, ofd_list_parts(ctx, doc)); // nearly all are covered
+    const size_t most = 20;                                       // nobody reads more
     for (ofd_xml *node : kw_xml_children(references, "Reference")) {
-        if (kw_any_wrong(*found))
-            break;
-        Reference reference = { fz_xml_att(node, "FileRef"),
-            kw_xml_get_text(fz_xml_find_down(node, "CheckValue")), "" };
-        if (!reference.file || !reference.value)
-            found->push_back({ OFD_ERROR_NO_NODE });
-        else if (*reference.file == '/' && strstr(reference.file, "/../"))
-            found->push_back({ KWPW_PART_CHANGED, "不是文件中的部分", reference.file });
-        else {
-            reference.path = ofd_referenced_part(ctx, doc, path, reference.file);
-            parts.push_back(ofd_find_saved_part(doc, reference.path));
-            stated.push_back(std::move(reference));
-        }
-    }
-    ofd_digest_ahead(ctx, doc, method, parts);
-    const size_t most = 20; // nobody reads more
-    for (const Reference &reference : stated) {
-        kw_found one = checkReference(ctx, doc, provider, reference, method, covered);
+        const char *file = fz_xml_att(node, "FileRef"),
+                   *value = kw_xml_get_text(fz_xml_find_down(node, "CheckValue"));
+        kw_found one = !file || !value ? kw_found{ OFD_ERROR_NO_NODE }
+            : *file == '/' && strstr(file, "/../")
+            ? kw_found{ KWPW_PART_CHANGED, "不是文件中的部分", file }
+            : checkReference(
+                ctx, doc, provider, file, value, ofd_referenced_part(ctx, doc, path, file), method, covered);
         if (one.code && found->size() < most)
             found->push_back(std::move(one));
     }
@@ -360,16 +334,12 @@ static bool isSealedElsewhere(
     });
 }
 
-static std::string openPartsText(int open)
-{
-    static const std::pair<int, const char *> names[] = { { KWPW_OPEN_ANNOTATIONS, "批注" },
-        { KWPW_OPEN_ATTACHMENTS, "附件" }, { KWPW_OPEN_TAGS, "语义标签" } };
-    std::string text;
-    for (const auto &[part, name] : names)
-        if (open & part)
-            text += (text.empty() ? "" : "、") + std::string(name);
-    return text;
-}
+static const struct {
+    ofd_part_role role;
+    int part;
+    const char *name;
+} mayComeLater[] = { { PART_ANNOTATION, KWPW_OPEN_ANNOTATIONS, "批注" },
+    { PART_ATTACHMENT, KWPW_OPEN_ATTACHMENTS, "附件" }, { PART_TAGS, KWPW_OPEN_TAGS, "语义标签" } };
 
 void ofd_judge_coverage(
     fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, ofd_signature *signature)
@@ -393,9 +363,7 @@ void ofd_judge_coverage(
         openPart[PART_CONTENT] = &named;
     signature->coverage_known = true;
     const bool coversInformation = covered.count("/OFD.xml");
-    signature->open_parts = (openPart[PART_ANNOTATION] ? KWPW_OPEN_ANNOTATIONS : 0)
-        | (openPart[PART_ATTACHMENT] ? KWPW_OPEN_ATTACHMENTS : 0) | (openPart[PART_TAGS] ? KWPW_OPEN_TAGS : 0)
-        | (coversInformation ? 0 : KWPW_OPEN_INFORMATION)
+    signature->open_parts = (coversInformation ? 0 : KWPW_OPEN_INFORMATION)
         | (coversInformation || ofd_count_custom_data(ctx, doc) < 1 ? 0 : KWPW_OPEN_DATA);
     const std::string *open = openPart[openPart[PART_PAGE] ? PART_PAGE : PART_CONTENT];
     const bool whole = !open && !ofd_archive_is_undecided(doc->archive);
@@ -409,7 +377,13 @@ void ofd_judge_coverage(
         found->push_back({ PARTLY_COVERED, open ? "不受该签章保护" : "", open ? *open : "" });
     const kw_findings readings = findOtherReadings(ctx, doc);
     found->insert(found->end(), readings.begin(), readings.end());
-    if (const std::string parts = openPartsText(signature->open_parts); !parts.empty())
+    std::string parts;
+    for (const auto &[role, part, name] : mayComeLater)
+        if (openPart[role]) {
+            signature->open_parts |= part;
+            parts += (parts.empty() ? "" : "、") + std::string(name);
+        }
+    if (!parts.empty())
         found->push_back({ PARTS_OPEN, parts + "不受该签章保护，可能是签章之后添加的" });
 }
 
@@ -417,20 +391,18 @@ int ofd_list_open_annots(fz_context *ctx, ofd_document *doc, std::vector<int> *p
 {
     // A signature that is not good protects nothing. Nor do strangers, who may have come later, where
     // somebody has signed who is known.
+    const auto isKnown = [](const ofd_signature *one) { return one->coverage_known && !one->by_stranger; };
+    const bool strangers = std::none_of(doc->signatures.begin(), doc->signatures.end(), isKnown);
     std::vector<const ofd_signature *> protecting;
-    for (const bool strangers : { false, true })
-        if (protecting.empty())
-            std::copy_if(doc->signatures.begin(), doc->signatures.end(), std::back_inserter(protecting),
-                [=](const auto *one) { return one->coverage_known && one->by_stranger == strangers; });
-    if (protecting.empty())
-        return 0;
+    for (const ofd_signature *one : doc->signatures)
+        if (one->coverage_known && one->by_stranger == strangers)
+            protecting.push_back(one);
     auto paths = ofd_list_annot_paths(ctx, doc);
     for (const fixpage *page : doc->pages) {
         const std::string &path = paths[page->id], name = path.empty() ? path : ofd_part_name(doc, path);
-        const bool isOpen = !path.empty()
-            && std::all_of(protecting.begin(), protecting.end(),
-                [&](const ofd_signature *one) { return one->open_annotations.count(name); });
-        if (isOpen && fz_xml_find_down(ofd_tree(ctx, doc, path).root, "Annot"))
+        const auto isOpen = [&](const ofd_signature *one) { return one->open_annotations.count(name) > 0; };
+        if (!protecting.empty() && std::all_of(protecting.begin(), protecting.end(), isOpen)
+            && fz_xml_find_down(ofd_tree(ctx, doc, path).root, "Annot"))
             pages->push_back(page->number);
     }
     return int(pages->size());
@@ -438,14 +410,10 @@ int ofd_list_open_annots(fz_context *ctx, ofd_document *doc, std::vector<int> *p
 
 // ---- what must not change ----
 
-// What the signature states of the parts that it covers; of two digests for one the first counts. Where that
-// can be kept, `own` stays empty.
-static const ofd_stated_digests &statedBy(
-    fz_context *ctx, ofd_document *doc, const ofd_signature *signature, ofd_stated_digests *own)
+// What the signature states of the parts that it covers; of two digests for one the first counts.
+static const ofd_stated_digests &statedBy(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
 {
-    const bool lasts = doc->archive && doc->archive->file
-        && ofd_find_saved_part(doc, signature->path).unchanged;
-    ofd_stated_digests *const stated = lasts ? &ofd_keep_answers(ctx, doc)->stated[signature->path] : own;
+    ofd_stated_digests *const stated = &signature->stated;
     const ofd_tree tree(ctx, doc, stated->empty() ? signature->path : "");
     ofd_xml *const references = referencesOf(tree);
     for (ofd_xml *node : kw_xml_children(references, "Reference")) {
@@ -461,15 +429,13 @@ static const ofd_stated_digests &statedBy(
 bool ofd_names_part(
     fz_context *ctx, ofd_document *doc, const ofd_signature *signature, const std::string &path)
 {
-    ofd_stated_digests own;
-    return !path.empty() && statedBy(ctx, doc, signature, &own).count(ofd_part_name(doc, path));
+    return !path.empty() && statedBy(ctx, doc, signature).count(ofd_part_name(doc, path));
 }
 
 static bool coversOneOf(
     fz_context *ctx, ofd_document *doc, const ofd_signature *signature, const std::vector<std::string> &paths)
 {
-    ofd_stated_digests own;
-    const ofd_stated_digests &stated = statedBy(ctx, doc, signature, &own);
+    const ofd_stated_digests &stated = statedBy(ctx, doc, signature);
     return std::any_of(paths.begin(), paths.end(), [&](const std::string &path) {
         const auto found = stated.find(ofd_part_name(doc, path));
         if (found == stated.end())

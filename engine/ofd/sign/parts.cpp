@@ -332,27 +332,21 @@ void ofd_digest_ahead(
     const uint64_t worthThreads = 1 << 20, // bytes of all parts together
         mostInMemory = 16 << 20;           // XML parts are unpacked as a whole, by every thread at once
     const EVP_MD *known_method = digest_method(method);
-    if (!known_method || !isArchiveLasting(doc))
-        return;
-    using PartToDigest = std::pair<const ofd_zip_entry *, KnownPart *>; // only its thread touches it
-    std::vector<PartToDigest> work;
+    std::vector<std::pair<const ofd_zip_entry *, KnownPart *>> work; // only its thread touches it
     uint64_t size = 0;
     for (const ofd_saved_part &part : parts) {
         const ofd_zip_entry *entry = part.unchanged;
-        KnownPart *known = knownPart(ctx, doc, entry);
-        if (!known || known->digests.count(known_method)
-            || (entry->size > mostInMemory && ofd_is_xml_name(entry->name.c_str())))
-            continue;
-        work.emplace_back(entry, known);
-        size += entry->size;
+        KnownPart *known = known_method ? knownPart(ctx, doc, entry) : nullptr;
+        if (known && (entry->size <= mostInMemory || !ofd_is_xml_name(entry->name.c_str()))
+            && known->digests.emplace(known_method, "").second) {
+            work.emplace_back(entry, known);
+            size += entry->size;
+        }
     }
     if (size < worthThreads)
         return;
-    const auto before = [](const PartToDigest &a, const PartToDigest &b) {
-        return a.first->offset < b.first->offset;
-    };
-    std::sort(work.begin(), work.end(), before);
-    work.erase(std::unique(work.begin(), work.end()), work.end());
+    std::sort(work.begin(), work.end(),
+        [](const auto &a, const auto &b) { return a.first->offset < b.first->offset; });
 
     const size_t count = work.size(), threads = std::clamp(std::thread::hardware_concurrency(), 1u, 8u),
                  step = std::clamp<size_t>(count / (threads * 8), 1, 32); // neighbours are read together

@@ -9,6 +9,8 @@
 #include "engine/ofd/sign/provider.h"
 #include "engine/records/findings.h"
 
+#include <optional>
+
 // A part as saving would write it.
 struct ofd_saved_part {
     std::string changed;            // its path, unless
@@ -72,24 +74,18 @@ const ofd_zip_walk &ofd_walk_archive(fz_context *ctx, ofd_document *doc);
 // Whether all parts are those of the archive. The files of an unpacked package can change at any time, so
 // nothing is kept of them.
 bool ofd_is_as_archived(const ofd_document *doc);
-struct ofd_stated_digest {
-    std::string method, value;
-};
-using ofd_stated_digests = std::unordered_map<std::string, ofd_stated_digest>; // by ofd_part_name
 struct ofd_kept_answers {
     struct {
         std::string root; // of the document whose parts were listed
         ofd_shown_parts parts;
         std::vector<std::string> trees; // those that have to be XML
-        bool searched = false;
-        kw_findings readings; // what others may read in them
+        std::optional<kw_findings> readings; // what others may read in them
     } shown;
     struct {
         std::string root; // of the document that is not among them
         std::unordered_set<std::string> parts;
-    } others;                                                   // version_files.h
-    std::unordered_map<std::string, bool> pages;                // by the question and the page
-    std::unordered_map<std::string, ofd_stated_digests> stated; // by the signature's path
+    } others;                                    // version_files.h
+    std::unordered_map<std::string, bool> pages; // by the question and the page
 };
 ofd_kept_answers *ofd_keep_answers(fz_context *ctx, ofd_document *doc);
 

@@ -82,14 +82,6 @@ bool isTwoFaced(fz_context *ctx, ofd_page *page, int annots)
     });
 }
 
-// What is loaded may show something else for the moment, as may a document where something is hidden.
-bool isShownAsStored(const ofd_document *doc, const fixpage *page)
-{
-    const auto isHidden = [](const ofd_template_page &one) { return one.hidden; };
-    return !page->loaded && doc->hidden_keyword.empty()
-        && std::none_of(doc->templates.begin(), doc->templates.end(), isHidden);
-}
-
 using Answer = kw_finding<bool>;
 
 // Every signature asks the same.
@@ -99,8 +91,9 @@ Answer ask(fz_context *ctx, ofd_document *doc, const fixpage *page, const Questi
 {
     const std::string key = name + std::to_string(parts) + doc->active->doc_root + '\n'
         + std::to_string(page->number);
-    auto *kept = ofd_is_as_archived(doc) && isShownAsStored(doc, page) ? &ofd_keep_answers(ctx, doc)->pages
-                                                                       : nullptr;
+    // What is loaded may show something else for the moment.
+    const bool isStored = ofd_is_as_archived(doc) && !page->loaded && doc->hidden_keyword.empty();
+    auto *kept = isStored ? &ofd_keep_answers(ctx, doc)->pages : nullptr;
     if (kept && kept->count(key))
         return { kept->at(key), nullptr };
     const int flags = doc->run_flags, resolution = doc->output_resolution;
@@ -135,17 +128,6 @@ template <class Judge> kw_finding<int> findPage(fz_context *ctx, ofd_document *d
 }
 
 } // namespace
-
-kw_finding<int> ofd_find_covered_page(
-    fz_context *ctx, ofd_document *doc, const ofd_signature *signature, bool masks)
-{
-    if (signature->open_annotations.empty())
-        return {};
-    return findPage(ctx, doc, [&](const fixpage *page, const std::string &annotations) {
-        return isOpen(doc, signature, annotations) ? ask(ctx, doc, page, isCovered, masks, "covered")
-                                                   : Answer();
-    });
-}
 
 kw_finding<int> ofd_find_two_faced_page(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
 {
@@ -192,12 +174,29 @@ static bool isSeen(fz_context *ctx, ofd_document *doc, const std::vector<ofd_pag
     });
 }
 
-kw_finding<bool> ofd_lacks_seal(fz_context *ctx, ofd_document *doc, ofd_signature *signature)
+void ofd_judge_looks(fz_context *ctx, ofd_document *doc, ofd_signature *signature)
 {
-    return kw_find_out(ctx, "what a seal shows", false, [=] {
+    const auto note = [=](const auto &answer, int code, const char *question) {
+        if (answer.untold)
+            signature->findings.push_back(kw_untold(answer.untold, question));
+        else if (answer.value)
+            signature->findings.push_back(
+                { code, "", code == SEAL_UNSEEN ? "" : kw_page_place(answer.value) });
+    };
+    for (const bool masks : { false, true }) {
+        const auto judge = [&](const fixpage *page, const std::string &annotations) {
+            return isOpen(doc, signature, annotations) ? ask(ctx, doc, page, isCovered, masks, "covered")
+                                                       : Answer();
+        };
+        note(findPage(ctx, doc, judge), masks ? MASKED : TEXT_COVERED,
+            masks ? "遮罩是否遮盖了文档内容" : "批注是否遮盖了文档内容");
+    }
+    const auto isUnseen = [=] {
         return !signature->stamps.empty()
             && (!ofd_seal_picture(ctx, doc, signature) || !isSeen(ctx, doc, signature->stamps));
-    });
+    };
+    note(kw_find_out(ctx, "what a seal shows", false, isUnseen), SEAL_UNSEEN, "页面上能否看到印章");
+    note(ofd_find_two_faced_page(ctx, doc, signature), TWO_FACED, "打印的内容与屏幕上显示的是否相同");
 }
 
 bool ofd_would_show_seal(fz_context *ctx, ofd_document *doc, const ofd_sign_request &request)

@@ -180,9 +180,9 @@ int ofd_cancel_signature(fz_context *ctx, ofd_document *doc, ofd_provider *provi
         return OFD_ERROR_ARGUMENT;
     ofd_signature_files files;
     int code = ofd_read_signature_files(ctx, doc, signature->path, &files);
-    if (!code && files.signed_value.empty())
-        code = OFD_ERROR_NO_PART;
-    code = code ? code : provider->cancel(files.signed_value);
+    code = code                      ? code
+        : files.signed_value.empty() ? int(OFD_ERROR_NO_PART)
+                                     : provider->cancel(files.signed_value);
     return code ? code : removeSignature(ctx, doc, signature);
 }
 

@@ -21,6 +21,11 @@ struct ofd_page_signature {
 
 enum ofd_seal_printing { SEAL_NOT_PRINTED, SEAL_PRINTED, SEAL_PRINTED_GRAY }; // the table's numbers
 
+struct ofd_stated_digest {
+    std::string method, value;
+};
+using ofd_stated_digests = std::unordered_map<std::string, ofd_stated_digest>; // by ofd_part_name
+
 struct ofd_signature {
     int id = 0;
     std::string path;   // of its Signature.xml
@@ -31,6 +36,7 @@ struct ofd_signature {
     bool judged = false;   // a check has come to its end
     std::string antifake;  // picture drawn over the stamps
     std::vector<ofd_page_signature> stamps;
+    mutable ofd_stated_digests stated; // once somebody has asked what it covers
     bool by_annot = false; // an annotation shows it: the stamp only tells where
     bool annot_sought = false;
     fz_image *picture = nullptr; // of the seal, once it was drawn

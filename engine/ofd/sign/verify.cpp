@@ -38,13 +38,13 @@ int ofd_conclude(fz_context *ctx, ofd_signature *signature)
 
 int ofd_judge_timestamp(ofd_provider *provider, int state, const timestamp_info &stamp)
 {
-    const int authority = state == SES_VALID
-        ? provider->judge_certificate(stamp.authority, stamp.carried, signing_time(stamp.time, stamp.time))
-              .code
-        : int(SIGNER_TRUSTED);
-    if (state == SES_UNSUPPORTED || authority == SIGN_UNKNOWN_SIGNER)
-        return KWPW_TIMESTAMP_UNCONFIRMED;
-    return authority == SIGNER_TRUSTED ? state : int(SES_UNTRUSTED);
+    if (state != SES_VALID)
+        return state == SES_UNSUPPORTED ? int(KWPW_TIMESTAMP_UNCONFIRMED) : state;
+    const signing_time time(stamp.time, stamp.time);
+    const int authority = provider->judge_certificate(stamp.authority, stamp.carried, time).code;
+    return authority == SIGNER_TRUSTED     ? state
+        : authority == SIGN_UNKNOWN_SIGNER ? int(KWPW_TIMESTAMP_UNCONFIRMED)
+                                           : int(SES_UNTRUSTED);
 }
 
 void ofd_judge_signer(
@@ -140,7 +140,7 @@ static void judgePlainValue(ofd_provider *provider, const std::string &digest, c
     kw_pdf_value_info info;
     // Other programs sign the file itself, of which the provider knows the digest alone.
     const int own = readValue(files, file, &info);
-    if (kw_is_wrong(code) && !provider->refuses_signer && (own == SES_VALID || own == SES_UNTRUSTED)) {
+    if (kw_is_wrong(code) && !provider->refuses_signer() && (own == SES_VALID || own == SES_UNTRUSTED)) {
         ofd_judge_signer(provider, info, 0, signature);
         return;
     }
@@ -190,21 +190,6 @@ static void judgeValue(fz_context *ctx, ofd_document *doc, ofd_provider *provide
         found->push_back({ SES_BAD_SIGNATURE });
 }
 
-static void judgeLooks(fz_context *ctx, ofd_document *doc, ofd_signature *signature)
-{
-    kw_findings *found = &signature->findings;
-    const auto judge = [found](const auto &answer, int code, const char *question) {
-        if (answer.untold)
-            found->push_back(kw_untold(answer.untold, question));
-        else if (answer.value)
-            found->push_back({ code, "", code == SEAL_UNSEEN ? "" : kw_page_place(answer.value) });
-    };
-    judge(ofd_find_covered_page(ctx, doc, signature), TEXT_COVERED, "批注是否遮盖了文档内容");
-    judge(ofd_find_covered_page(ctx, doc, signature, true), MASKED, "遮罩是否遮盖了文档内容");
-    judge(ofd_lacks_seal(ctx, doc, signature), SEAL_UNSEEN, "页面上能否看到印章");
-    judge(ofd_find_two_faced_page(ctx, doc, signature), TWO_FACED, "打印的内容与屏幕上显示的是否相同");
-}
-
 // Nothing speaks against it but what the signer's check leaves open.
 static bool isOpen(const kw_findings &found)
 {
@@ -226,7 +211,7 @@ static void verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, o
         return;
     ofd_judge_coverage(ctx, doc, covered, signature);
     if (!kw_any_wrong(*found))
-        judgeLooks(ctx, doc, signature);
+        ofd_judge_looks(ctx, doc, signature);
     kw_pdf_value_info info;
     readValue(files, "", &info);
     if (info.weak_digest || covered.begin()->second.size() < strong_digest_size)
@@ -420,13 +405,12 @@ int ofd_count_unlisted_signatures(fz_context *ctx, ofd_document *doc)
         for (const std::string &path : ofd_list_signatures(ctx, doc, body))
             listed.insert(folded(path.c_str()));
     int found = 0;
-    for (int i = 0; i < fz_count_archive_entries(ctx, doc->archive); ++i) {
-        const char *path = fz_list_archive_entry(ctx, doc->archive, i);
-        const std::string name = folded(path ? path : "");
-        const std::string file = name.substr(name.rfind('/') + 1);
+    for (const std::string &path : ofd_archive_parts(ctx, doc)) {
+        const std::string name = folded(path.c_str());
         ofd_signature_files files;
-        found += file.find("sign") != std::string::npos && ofd_is_xml_name(path) && !listed.count(name)
-            && !ofd_read_signature_files(ctx, doc, path, &files) && !files.signed_value.empty();
+        found += name.find("sign", name.rfind('/')) != name.npos && ofd_is_xml_name(path.c_str())
+            && !listed.count(name) && !ofd_read_signature_files(ctx, doc, path, &files)
+            && !files.signed_value.empty();
     }
     return found;
 }

@@ -94,6 +94,8 @@ void putSamples(const fz_pixmap *pixels, int colors, Rows *rows)
     const size_t length = rows->length();
     std::vector<Byte> row(length), above(length), trial(length + 1);
     rows->bytes.resize((length + 1) * size_t(rows->height));
+    const bool filters = pixels->alpha || size_t(pixels->stride) != length
+        || kw_wants_filter(pixels->samples, size_t(pixels->h), length, size_t(rows->channels));
     for (int y = 0; y < rows->height; ++y) {
         const Byte *sample = pixels->samples + ptrdiff_t(y) * pixels->stride;
         if (pixels->alpha) {
@@ -107,8 +109,11 @@ void putSamples(const fz_pixmap *pixels, int colors, Rows *rows)
         } else {
             memcpy(row.data(), sample, length);
         }
-        kw_filter_row(row.data(), above.data(), length, size_t(rows->channels),
-            &rows->bytes[(length + 1) * size_t(y)], trial.data());
+        Byte *const to = &rows->bytes[(length + 1) * size_t(y)];
+        if (filters)
+            kw_filter_row(row.data(), above.data(), length, size_t(rows->channels), to, trial.data());
+        else
+            memcpy(to + 1, row.data(), length);
         row.swap(above);
     }
 }
