@@ -516,15 +516,17 @@ bool ofd_has_lost_words(fz_context *ctx, ofd_document *doc)
 {
     if (!isKnown(doc))
         return false;
-    bool lost = false;
+    bool lost = false, revised = doc->idle_letters;
     for (size_t i = 0; i < doc->entries.size(); ++i) { // looking for fonts adds some
         const ofd_entry &entry = *doc->entries[i];
         if (entry.state == ENTRY_DELETED)
             lost = lost || losesWords(ctx, doc, entry);
-        else if (entry.state == ENTRY_CHANGED && !doc->idle_letters)
-            doc->idle_letters = losesWords(ctx, doc, entry);
+        else if (entry.state == ENTRY_CHANGED)
+            revised = revised || losesWords(ctx, doc, entry);
     }
-    return lost || (doc->idle_letters && !isBeingRevised(ctx, doc));
+    const bool waits = revised && isBeingRevised(ctx, doc); // for the last mark to go
+    doc->idle_letters |= waits;
+    return lost || (revised && !waits);
 }
 
 std::vector<std::string> ofd_readable_parts(fz_context *ctx, ofd_document *doc)
