@@ -20,7 +20,7 @@ enum Way : char { GONE, BELOW, DRAWN };
 
 struct Letter {
     Way way;
-    fz_rect area; // where it shows, if it does
+    fz_rect area; // that it needs, if it shows
     bool unseen;  // by itself: a program has read it from a scan
 };
 
@@ -177,8 +177,9 @@ Letter judgeLetter(fz_context *ctx, Judge *judge, const fz_text_span *span, cons
         if (isCovered(*page.masks, { box.x0 + x, box.y0 + y, box.x1 - x, box.y1 - y }))
             return {};
     }
-    box = fz_intersect_rect(box, fz_device_current_scissor(ctx, &judge->super));
-    if (item.ucs != ' ' && !showsSomething(page, box))
+    // Of what is cut off a part may show, and the letter by itself would show all.
+    const fz_rect shown = fz_intersect_rect(box, fz_device_current_scissor(ctx, &judge->super));
+    if (item.ucs != ' ' && !showsSomething(page, shown))
         return {};
     const bool stays = !below && !drawing && pdf_font_writing_supported(span->font)
         && !isCovered(*page.masks, box);
@@ -574,7 +575,14 @@ fz_image *newPicture(fz_context *ctx, fz_pixmap *pixels, bool photos, bool packs
     });
 }
 
-// That part of the list becomes a picture.
+bool isWhite(const fz_pixmap *pixels)
+{
+    const unsigned char *const from = pixels->samples,
+                               *const end = from + ptrdiff_t(pixels->h) * pixels->stride;
+    return std::all_of(from, end, [](unsigned char value) { return value == 0xff; });
+}
+
+// That part of the list becomes a picture, unless it shows nothing.
 void runPicture(
     fz_context *ctx, const Page &page, fz_display_list *list, fz_rect part, fz_device *target, fz_matrix ctm)
 {
@@ -585,10 +593,12 @@ void runPicture(
     kw_with(ctx,
         withDrawn(ctx, list, part, finest,
             [&](fz_pixmap *pixels, fz_matrix) {
-                return newPicture(ctx, pixels, content.photos, page.draws);
+                return page.draws && isWhite(pixels) ? nullptr
+                                                     : newPicture(ctx, pixels, content.photos, page.draws);
             }),
         fz_drop_image, [=](fz_image *image) {
-            fz_fill_image(ctx, target, image, fz_concat(place, ctm), 1, fz_default_color_params);
+            if (image)
+                fz_fill_image(ctx, target, image, fz_concat(place, ctm), 1, fz_default_color_params);
         });
 }
 

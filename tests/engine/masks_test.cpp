@@ -882,6 +882,6 @@ TEST_F(Masks, LeaveTheirPageAsItLooked)
         size_t others = 0;
         for (size_t i = 0; i < after.size(); ++i)
             others += std::abs(int((unsigned char)after[i]) - int((unsigned char)before[i])) > 99;
-        EXPECT_LT(others, after.size() / 500);
+        EXPECT_LT(others, after.size() / 2000); // a letter that was cut off would show
     }
 }
