@@ -268,7 +268,7 @@ void putSamples(fz_context *ctx, pdf_document *pdf, const Picture &picture)
             ? kw_with(ctx, pdf_load_compressed_stream(ctx, pdf, pdf_to_num(ctx, object), 0),
                 fz_drop_compressed_buffer,
                 [=](const fz_compressed_buffer *fax) {
-                    return kw_with(ctx, kw_open_fax(ctx, fax, height), fz_drop_stream,
+                    return kw_with(ctx, kw_open_fax(ctx, fax, height, height > 0), fz_drop_stream,
                         [=](fz_stream *rows) { return fz_read_all(ctx, rows, 0); });
                 })
             : pdf_load_stream(ctx, object);
@@ -294,7 +294,8 @@ void addPicture(fz_context *ctx, pdf_document *pdf, Pictures *pictures, pdf_obj 
 {
     pdf_obj *const filter = pdf_dict_get(ctx, object, PDF_NAME(Filter));
     const bool isOne = pdf_array_len(ctx, filter) < 2
-        && (!pdf_is_array(ctx, filter) || !pdf_is_dict(ctx, pdf_dict_get(ctx, object, PDF_NAME(DecodeParms))));
+        && (!pdf_is_array(ctx, filter)
+            || !pdf_is_dict(ctx, pdf_dict_get(ctx, object, PDF_NAME(DecodeParms))));
     if (!pdf_is_stream(ctx, object) || (isOne && isCoded(ctx, lastOf(ctx, filter))))
         return;
     const Picture picture = readPicture(ctx, object);
