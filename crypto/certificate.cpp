@@ -139,8 +139,35 @@ static bool hasStrongKey(const X509 *certificate)
     return key && EVP_PKEY_get_security_bits(key) >= least;
 }
 
-bool x509_may_name(X509 *authority, X509 *certificate)
+// Some are for web servers or timestamps and nothing else (RFC 5280, 4.2.1.12).
+static bool isForMachines(const X509 *certificate)
 {
+    const std::unique_ptr<EXTENDED_KEY_USAGE, decltype(&EXTENDED_KEY_USAGE_free)> uses(
+        static_cast<EXTENDED_KEY_USAGE *>(X509_get_ext_d2i(certificate, NID_ext_key_usage, nullptr, nullptr)),
+        EXTENDED_KEY_USAGE_free);
+    bool machines = false, others = false;
+    for (int i = 0; uses && i < sk_ASN1_OBJECT_num(uses.get()); ++i) {
+        const int use = OBJ_obj2nid(sk_ASN1_OBJECT_value(uses.get(), i));
+        const int of_machines[] = { NID_server_auth, NID_ms_sgc, NID_ns_sgc, NID_pkInitKDC, NID_ipsec_IKE,
+            NID_time_stamp, NID_OCSP_sign };
+        const bool forMachines = std::count(std::begin(of_machines), std::end(of_machines), use);
+        machines = machines || forMachines;
+        others = others || (!forMachines && use != NID_client_auth); // which both log in with
+    }
+    return machines && !others;
+}
+
+static bool isForClocks(X509 *certificate)
+{
+    return (X509_get_extension_flags(certificate) & EXFLAG_XKUSAGE)
+        && (X509_get_extended_key_usage(certificate) & XKU_TIMESTAMP);
+}
+
+bool x509_may_certify(X509 *authority, X509 *certificate)
+{
+    // What an authority is for holds for all below it.
+    if (isForMachines(authority) && !(isForMachines(certificate) && isForClocks(authority)))
+        return false;
     const std::unique_ptr<NAME_CONSTRAINTS, decltype(&NAME_CONSTRAINTS_free)> names(
         static_cast<NAME_CONSTRAINTS *>(X509_get_ext_d2i(authority, NID_name_constraints, nullptr, nullptr)),
         NAME_CONSTRAINTS_free);
@@ -187,7 +214,7 @@ static bool isIssuedBy(der_bytes certificate, der_bytes authority)
     if (!(certificate == authority)
         && (!mayIssue(issuer.get()) || !hasStrongSignature(issued.get())
             || (X509_get_extension_flags(issued.get()) & EXFLAG_CRITICAL) // one that nobody knows here (4.2)
-            || !x509_may_name(issuer.get(), issued.get())
+            || !x509_may_certify(issuer.get(), issued.get())
             || (isAuthority(issued.get()) && X509_get_pathlen(issuer.get()) == 0)
             || ASN1_TIME_compare(from, X509_get0_notBefore(issuer.get())) < 0
             || ASN1_TIME_compare(X509_get0_notAfter(issuer.get()), from) < 0))
@@ -204,24 +231,6 @@ bool x509_is_issued_by(der_bytes certificate, der_bytes authority)
     return is_proven({ certificate, authority }, [&] { return isIssuedBy(certificate, authority); });
 }
 
-// Some are for web servers or timestamps and nothing else (RFC 5280, 4.2.1.12).
-static bool isForMachines(const X509 *certificate)
-{
-    const std::unique_ptr<EXTENDED_KEY_USAGE, decltype(&EXTENDED_KEY_USAGE_free)> uses(
-        static_cast<EXTENDED_KEY_USAGE *>(X509_get_ext_d2i(certificate, NID_ext_key_usage, nullptr, nullptr)),
-        EXTENDED_KEY_USAGE_free);
-    bool machines = false, others = false;
-    for (int i = 0; uses && i < sk_ASN1_OBJECT_num(uses.get()); ++i) {
-        const int use = OBJ_obj2nid(sk_ASN1_OBJECT_value(uses.get(), i));
-        const int of_machines[] = { NID_server_auth, NID_ms_sgc, NID_ns_sgc, NID_pkInitKDC, NID_ipsec_IKE,
-            NID_time_stamp, NID_OCSP_sign };
-        const bool forMachines = std::count(std::begin(of_machines), std::end(of_machines), use);
-        machines = machines || forMachines;
-        others = others || (!forMachines && use != NID_client_auth); // which both log in with
-    }
-    return machines && !others;
-}
-
 bool x509_is_for_signing(const X509 *certificate)
 {
     const uint32_t uses = KU_DIGITAL_SIGNATURE | KU_NON_REPUDIATION; // one that tells none is for all
@@ -232,9 +241,7 @@ bool x509_is_for_signing(const X509 *certificate)
 // Who signs documents, too, would be his own clock, or his friend's (RFC 3161, 2.3).
 bool x509_is_for_timestamps(const X509 *certificate)
 {
-    const auto own = const_cast<X509 *>(certificate);
-    return own && (X509_get_extension_flags(own) & EXFLAG_XKUSAGE)
-        && (X509_get_extended_key_usage(own) & XKU_TIMESTAMP) && !x509_is_for_signing(own);
+    return certificate && isForClocks(const_cast<X509 *>(certificate)) && !x509_is_for_signing(certificate);
 }
 
 bool is_sm2_key(const EVP_PKEY *key) { return key && EVP_PKEY_is_a(key, "SM2"); }

@@ -26,8 +26,8 @@ bool x509_valid_at(const X509 *certificate, int64_t seconds);
 // tells nothing about whether the authority is to be trusted.
 bool x509_is_issued_by(der_bytes certificate, der_bytes authority);
 using certificate_list = std::vector<std::string>; // DER
-// Some authorities may certify the people of one company only.
-bool x509_may_name(X509 *authority, X509 *certificate);
+// Some authorities may certify the people of one company only, others web servers or clocks alone.
+bool x509_may_certify(X509 *authority, X509 *certificate);
 // Whether the certificate's key signed this other certificate, or revocation list.
 bool x509_has_signed(const X509 *issuer, der_bytes signed_bytes);
 bool x509_same_name(der_bytes name, der_bytes other); // of people or authorities, in DER

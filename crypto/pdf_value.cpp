@@ -44,12 +44,14 @@ static int verifyMessage(der_bytes value, const byte_source &data, bool signsDig
         return SES_BAD_SIGNATURE;
     const byte_source signedData = signsDigest ? source_of(message.content) : data;
     const bool good = signed_message_verify(message, signer, signedData);
-    if (!good && !signed_message_is_known(message, signer)) { // but what it signs may be plain
+    if (!good && signed_message_is_known(message, signer))
+        return SES_BAD_SIGNATURE;
+    if (!good || (message.content.size && !signsDigest)) { // but what it signs may be plain, or stand within
         const std::string digest = digest_of(signer.digest_method, signedData);
-        const bool other = !digest.empty() && signed_message_denies(message, der_from(digest));
-        return other ? SES_BAD_SIGNATURE : SES_UNSUPPORTED;
+        if (!digest.empty() && signed_message_denies(message, der_from(digest)))
+            return SES_BAD_SIGNATURE;
     }
-    return !good                                  ? SES_BAD_SIGNATURE
+    return !good                                  ? SES_UNSUPPORTED
         : !x509_is_for_signing(certificate.get()) ? SES_UNTRUSTED
         : !signed_message_is_clear(message)       ? SES_UNSUPPORTED
                                                   : SES_VALID;

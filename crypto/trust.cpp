@@ -1,21 +1,14 @@
 #include "crypto/trust.h"
 
 #include "crypto/certificate_fields.h"
-#include "crypto/proven.h"
 
 #include <algorithm>
-#include <cstring>
 #include <ctime>
 #include <openssl/err.h>
 #include <openssl/x509v3.h>
 #include <set>
 
 // ---- revocation lists ----
-
-static bool isLess(der_bytes a, der_bytes b)
-{
-    return a.size != b.size ? a.size < b.size : memcmp(a.data, b.data, a.size) < 0;
-}
 
 static der_bytes valueOf(der_bytes extensions, const char *oid)
 {
@@ -26,24 +19,10 @@ static der_bytes valueOf(der_bytes extensions, const char *oid)
 }
 
 // Some authorities forget the zero that keeps a number positive, in the certificate or in the list.
-static der_bytes numberOf(der_bytes serial)
+static std::string_view numberOf(der_bytes serial)
 {
-    while (serial.size > 1 && *serial.data == 0)
-        serial = { serial.data + 1, serial.size - 1 };
-    return serial;
-}
-
-// What there is of a sequence's content.
-static der_bytes beginningOf(der_bytes sequence, bool *is_whole)
-{
-    der_element whole;
-    if (der_reader(sequence).next(DER_SEQUENCE, &whole))
-        return whole.content;
-    *is_whole = false;
-    const size_t head = sequence.size > 1 ? 2 + (sequence.data[1] & 0x80 ? sequence.data[1] & 0x7f : 0) : 0;
-    return head && head <= sequence.size && *sequence.data == DER_SEQUENCE
-        ? der_bytes{ sequence.data + head, sequence.size - head }
-        : der_bytes();
+    const std::string_view number(reinterpret_cast<const char *>(serial.data), serial.size);
+    return number.substr(std::min(number.find_first_not_of('\0'), number.size()));
 }
 
 std::shared_ptr<const revocation_list> revocation_list::read(std::string der)
@@ -51,8 +30,11 @@ std::shared_ptr<const revocation_list> revocation_list::read(std::string der)
     const auto list = std::make_shared<revocation_list>();
     list->bytes = std::move(der);
     list->is_whole = true;
-    der_element part, name, revoked;
-    der_reader parts(beginningOf(beginningOf(der_from(list->bytes), &list->is_whole), &list->is_whole));
+    der_element whole, stated, part, name, revoked;
+    if (!der_reader(der_from(list->bytes)).next(DER_SEQUENCE, &whole)
+        || !der_reader(whole.content).next(DER_SEQUENCE, &stated))
+        return nullptr;
+    der_reader parts(stated.content);
     parts.next(DER_INTEGER, &part); // version
     if (!parts.next(DER_SEQUENCE, &part) || !parts.next(DER_SEQUENCE, &name) || !parts.next(&part)
         || !der_get_time(part, &list->made))
@@ -64,9 +46,7 @@ std::shared_ptr<const revocation_list> revocation_list::read(std::string der)
         der_reader all(revoked.content);
         for (der_element one, serial; all.next(DER_SEQUENCE, &one);)
             if (der_reader(one.content).next(DER_INTEGER, &serial))
-                list->entries.emplace_back(numberOf(serial.content), one.content);
-        std::sort(list->entries.begin(), list->entries.end(),
-            [](const auto &a, const auto &b) { return isLess(a.first, b.first); });
+                list->entries.emplace(numberOf(serial.content), one.content);
     }
     if (parts.next(DER_CONTEXT, &part)) {
         list->is_delta = bool(valueOf(part.content, "2.5.29.27"));
@@ -76,18 +56,15 @@ std::shared_ptr<const revocation_list> revocation_list::read(std::string der)
             for (const der_element &one : der_list(part.content))
                 list->is_indirect = list->is_indirect || one.tag == indirect;
     }
-    list->digest = digest_of(sm3_oid, der_from(list->bytes));
     return list;
 }
 
 bool revocation_list::find(der_bytes serial, entry *found) const
 {
-    serial = numberOf(serial);
-    const auto place = std::lower_bound(entries.begin(), entries.end(), serial,
-        [](const auto &one, der_bytes sought) { return isLess(one.first, sought); });
+    const auto place = entries.find(numberOf(serial));
     der_element time, value;
     *found = entry();
-    if (place == entries.end() || !(place->first == serial)) {
+    if (place == entries.end()) {
         found->since = 1; // whenever it was
         return !is_whole;
     }
@@ -105,12 +82,6 @@ bool revocation_list::find(der_bytes serial, entry *found) const
     return true;
 }
 
-bool revocation_list::is_signed_by(der_bytes authority) const
-{
-    return is_proven({ der_from(digest), authority },
-        [&] { return x509_has_signed(x509_read(authority).get(), der_from(bytes)); });
-}
-
 // Once others may have the key of a clock, no word of it counts (RFC 3161, 4). Those with an authority's key
 // make clocks as they need them.
 static bool letsOthersIn(int reason)
@@ -120,8 +91,7 @@ static bool letsOthersIn(int reason)
     return std::find(std::begin(harmless), std::end(harmless), reason) == std::end(harmless);
 }
 
-revocation find_revocation(der_bytes certificate, const std::vector<der_bytes> &authorities,
-    const revocation_lists &lists, bool for_clock)
+revocation find_revocation(der_bytes certificate, const revocation_lists &lists, bool for_clock)
 {
     certificate_fields fields;
     revocation result;
@@ -134,20 +104,18 @@ revocation find_revocation(der_bytes certificate, const std::vector<der_bytes> &
         if ((!listed && (list->is_delta || list->is_indirect || list->made > fields.to)) // it says nothing
             || (list->issuer && !list->is_indirect && !x509_same_name(list->issuer, fields.issuer_name)))
             continue;
-        const bool is_proven = !list->is_indirect && std::any_of(authorities.begin(), authorities.end(),
-            [&](der_bytes authority) { return list->is_signed_by(authority); });
-        if (!is_proven && (!listed || (result.since && result.is_proven)))
+        const bool is_certain = list->is_whole && !list->is_indirect;
+        if (!is_certain && result.since && result.is_certain)
             continue;
         if (!listed || entry.reason == CRL_REASON_REMOVE_FROM_CRL) {
-            if (is_proven)
-                released.insert(list->scope);
+            released.insert(list->scope);
             continue;
         }
-        if ((!is_proven || entry.reason == CRL_REASON_CERTIFICATE_HOLD) && released.count(list->scope))
+        if ((!is_certain || entry.reason == CRL_REASON_CERTIFICATE_HOLD) && released.count(list->scope))
             continue;
         const int64_t since = for_clock && letsOthersIn(entry.reason) ? 1 : entry.since;
-        if (!result.since || since < result.since || is_proven != result.is_proven)
-            result = { since, std::max(entry.reason, 0), certificate.text(), is_proven, list->made };
+        if (!result.since || since < result.since || is_certain != result.is_certain)
+            result = { since, std::max(entry.reason, 0), certificate.text(), is_certain, list->made };
     }
     return result;
 }
@@ -189,7 +157,7 @@ bool mayStandAbove(der_bytes authority, const std::vector<ChainLink> &links, int
         || !x509_is_issued_by(links[size_t(below)].certificate, authority))
         return false;
     for (; below >= 0; below = links[size_t(below)].issued)
-        if (!x509_may_name(read.get(), x509_read(links[size_t(below)].certificate).get()))
+        if (!x509_may_certify(read.get(), x509_read(links[size_t(below)].certificate).get()))
             return false;
     return true;
 }
@@ -221,29 +189,20 @@ trust_answer follow(der_bytes certificate, const certificate_list &carried, sign
         // Whoever has an authority's key makes himself a clock that goes as he likes.
         const int64_t moment = i > 0 && isClock ? momentFor(link.certificate, signing_time(time.stated), true)
                                                 : momentFor(link.certificate, time, later);
-        const trust_answer answer = ask({ link.certificate, {}, moment });
-        bool isUnsure = answer == TRUST_UNSURE_REVOKED; // until one that came along proves the list
-        if (answer == TRUST_GOOD || (i == 0 && answer != TRUST_NO_AUTHORITY && !isUnsure))
+        const trust_answer answer = ask({ link.certificate, moment });
+        if (answer == TRUST_GOOD || (i == 0 && answer != TRUST_NO_AUTHORITY))
             return answer;
-        if (answer == TRUST_EXPIRED || answer == TRUST_REVOKED)
+        if (answer != TRUST_NO_AUTHORITY && answer != TRUST_OPEN)
             result = answer;
-        if ((answer != TRUST_NO_AUTHORITY && !isUnsure) || !x509_valid_at(read.get(), time.stated))
+        if (answer != TRUST_NO_AUTHORITY || !x509_valid_at(read.get(), time.stated))
             continue;
         for (size_t k = 0; link.height < longest && k < std::min(carried.size(), mostCarried); ++k) {
             const der_bytes other = der_from(carried[k]);
             const bool known = std::any_of(
                 links.begin(), links.end(), [&](const ChainLink &one) { return one.certificate == other; });
-            if (known || links.size() >= mostLinks || !mayStandAbove(other, links, int(i)))
-                continue;
-            const trust_answer listed = ask({ link.certificate, other, moment });
-            isUnsure = isUnsure && listed != TRUST_REVOKED && listed != TRUST_NO_AUTHORITY;
-            if (listed == TRUST_REVOKED)
-                result = listed;
-            else if (listed != TRUST_UNSURE_REVOKED && !isUnsure)
+            if (!known && links.size() < mostLinks && mayStandAbove(other, links, int(i)))
                 links.push_back({ other, int(i), link.height + 1 });
         }
-        if (isUnsure)
-            result = answer;
     }
     return result;
 }
@@ -263,15 +222,6 @@ trust_answer trust_judge(
     return later == TRUST_EXPIRED || later == TRUST_REVOKED ? TRUST_REVOKED_LATER
         : later == TRUST_UNSURE_REVOKED                     ? later
                                                             : answer;
-}
-
-// Those who renew their keys keep their names. The certificate says whose key it was (RFC 5280, 4.2.1.1), which
-// spares trying the others.
-static bool isNamedKey(X509 *certificate, X509 *authority)
-{
-    const ASN1_OCTET_STRING *named = X509_get0_authority_key_id(certificate),
-                            *own = X509_get0_subject_key_id(authority);
-    return named ? own && ASN1_OCTET_STRING_cmp(named, own) == 0 : X509_cmp(certificate, authority) == 0;
 }
 
 trust_store::trust_store(const std::vector<std::string> &known, revocation_lists known_lists)
@@ -299,35 +249,26 @@ trust_answer trust_store::judge(
 {
     const int highest = 8; // authorities may have certified each other
     const x509_ptr read = x509_read(question.certificate);
-    std::vector<der_bytes> namesakes;
-    for (const authority &one : authorities)
-        if (X509_NAME_cmp(X509_get_issuer_name(read.get()), X509_get_subject_name(one.certificate.get()))
-            == 0)
-            namesakes.insert(isNamedKey(read.get(), one.certificate.get()) ? namesakes.begin()
-                                                                           : namesakes.end(),
-                der_from(one.bytes));
-    std::vector<der_bytes> all = namesakes;
-    if (question.issuer.size)
-        all.push_back(question.issuer);
-    revocation found = lists.empty() ? revocation()
-                                     : find_revocation(question.certificate, all, lists, for_clock);
+    revocation found = find_revocation(question.certificate, lists, for_clock);
     // A list of tomorrow shows that the clock here is slow.
     const int64_t now = time(nullptr), hour = 3600;
     const bool isSlow = question.seconds > now - hour && found.told > now;
     if (found.since && found.since <= std::max(question.seconds, isSlow ? found.told : 0)) {
         *why = std::move(found);
-        return why->is_proven ? TRUST_REVOKED : TRUST_UNSURE_REVOKED;
+        return why->is_certain ? TRUST_REVOKED : TRUST_UNSURE_REVOKED;
     }
     // Whom an authority below it names can't be seen from here.
     const bool mayNameOthers = height == 0 && (X509_get_extension_flags(read.get()) & EXFLAG_CA);
     trust_answer result = TRUST_NO_AUTHORITY;
-    for (const der_bytes &issuer : namesakes) {
-        if (!x509_is_issued_by(question.certificate, issuer)
-            || (mayNameOthers && X509_get_ext_by_NID(x509_read(issuer).get(), NID_name_constraints, -1) >= 0))
+    for (const authority &one : authorities) {
+        const der_bytes issuer = der_from(one.bytes);
+        if (X509_NAME_cmp(X509_get_issuer_name(read.get()), X509_get_subject_name(one.certificate.get()))
+            || !x509_is_issued_by(question.certificate, issuer)
+            || (mayNameOthers && X509_get_ext_by_NID(one.certificate.get(), NID_name_constraints, -1) >= 0))
             continue;
         const trust_answer above = issuer == question.certificate || height >= highest
             ? TRUST_GOOD
-            : judge({ issuer, {}, question.seconds }, for_clock, why, height + 1);
+            : judge({ issuer, question.seconds }, for_clock, why, height + 1);
         if (above != TRUST_REVOKED && above != TRUST_UNSURE_REVOKED)
             return TRUST_GOOD;
         if (result != TRUST_UNSURE_REVOKED)

@@ -5,20 +5,24 @@
 
 #include "crypto/certificate.h"
 
+#include <string_view>
+#include <unordered_map>
+
 // What authorities say of the certificates that they have revoked (RFC 5280, 5). Plain C++, nothing raises.
 
 struct revocation {
     int64_t since = 0;       // 0: not revoked. With a stolen key, since the theft
     int reason = 0;          // as OpenSSL's CRL_REASON_...
     std::string certificate; // that was revoked: the signer's, or that of an authority above him
-    bool is_proven = true;   // false: nobody here knows who has signed the list
+    bool is_certain = true;  // false: the list may speak of somebody else, or could not be read whole
     int64_t told = 0;        // when the list was made
 };
 
-// One without content is a list that cannot be read. It may have named anybody.
+// Those at hand were put here, as were the authorities: nobody else need vouch for them. One without content
+// is a list that cannot be read. It may have named anybody.
 class revocation_list {
 public:
-    // Null when the bytes are none. One that was cut off may have named anybody.
+    // Null when the bytes are none, or were cut off.
     static std::shared_ptr<const revocation_list> read(std::string der);
 
     struct entry {
@@ -26,26 +30,24 @@ public:
         int reason = -1; // -1: not told
     };
     bool find(der_bytes serial, entry *found) const;
-    bool is_signed_by(der_bytes authority) const;
 
     int64_t made = INT64_MAX; // so that no other list is newer
     bool is_delta = false;    // tells only what is new
     bool is_indirect = false; // tells of other authorities' certificates, too (5.2.5)
+    bool is_whole = false;
     std::string scope;        // which certificates it speaks of, where an authority spreads them over several
     der_bytes issuer;         // its name
 
 private:
-    std::string bytes, digest;
-    bool is_whole = false;
-    std::vector<std::pair<der_bytes, der_bytes>> entries; // serial number and all, sorted
+    std::string bytes;
+    std::unordered_map<std::string_view, der_bytes> entries; // by serial number
 };
 using revocation_lists = std::vector<std::shared_ptr<const revocation_list>>; // the newest one first
 
-// By lists of the certificate's own authority, of any key that it has had. Whoever was revoked stays so, also
+// By lists of the certificate's own authority. Whoever was revoked stays so, also
 // when a later list drops him because he has expired; only what is on hold can come back. With `for_clock` it
 // is about somebody who vouches for the time, or an authority above him.
-revocation find_revocation(der_bytes certificate, const std::vector<der_bytes> &authorities,
-    const revocation_lists &lists, bool for_clock);
+revocation find_revocation(der_bytes certificate, const revocation_lists &lists, bool for_clock);
 
 #define TRUST_FUTURE_TEXT "签章时间晚于本机时间，请检查系统日期"
 
@@ -56,7 +58,7 @@ enum trust_answer {
     TRUST_EXPIRED,        // not valid at that time
     TRUST_REVOKED,        // it, or an authority's above it
     TRUST_REVOKED_LATER,  // than the signer says that he signed, which nothing proves
-    TRUST_UNSURE_REVOKED, // a list says so, and nobody here can tell whether it is genuine
+    TRUST_UNSURE_REVOKED, // a list may say so
     TRUST_NOT_FOR_SIGNING // but for something else
 };
 
@@ -67,10 +69,9 @@ struct signing_time {
     int64_t stated, certain;
 };
 
-// Who knows certificates answers for one of them, at that time. Its issuer is given when it came along with
-// the signature: then only his revocation lists are asked.
+// Who knows certificates answers for one of them, at that time.
 struct trust_question {
-    der_bytes certificate, issuer;
+    der_bytes certificate;
     int64_t seconds;
 };
 using trust_source = std::function<trust_answer(const trust_question &)>;

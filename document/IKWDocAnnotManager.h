@@ -103,6 +103,7 @@ public:
 
     // Whether any mask hides on the screen what the file still has.
     virtual bool hasDisplayMasks() = 0;
+    virtual bool hasMasks() = 0; // those for paper alone included
     // How many there are while a change of annotations breaks one; 0 when they leave annotations open.
     virtual int signaturesOnAnnots() = 0;
     // Where an annotation stands that was on the page `told`: that may have another number since. 0: it is

@@ -63,6 +63,7 @@ public:
     bool annotInfoAt(double x, double y, int page, stAnnotProp *info, bool readOnlyToo) override;
     kwpw_annot *annotAt(double x, double y, int page, QRectF *rect, int *annotType) override;
     bool hasDisplayMasks() override;
+    bool hasMasks() override;
     int signaturesOnAnnots() override;
     QString sealIdAt(double x, double y, int page) override;
     QList<stAnnotProp> listAnnots(int page) override;

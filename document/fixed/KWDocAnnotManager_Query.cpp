@@ -149,6 +149,13 @@ bool KWDocAnnotManager::hasDisplayMasks()
     return any;
 }
 
+bool KWDocAnnotManager::hasMasks()
+{
+    bool any = false;
+    workBesideWindow([&] { any = kwEngine()->document_has_masks(m_document->d->handle()) == 1; });
+    return any;
+}
+
 int KWDocAnnotManager::signaturesOnAnnots()
 {
     const int signatures = m_document->signatureCount();

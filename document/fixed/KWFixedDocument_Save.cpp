@@ -118,6 +118,7 @@ bool KWFixedDocument::saveBy(const std::function<kwpw_result()> &operation)
     if (result == KWPW_OK) {
         m_lastError.clear();
         learnDamage(); // the new file has less of it
+        m_maskedChanges = -1; // seals are asked what they say of the new file
         if (m_changes == changes)
             changeDocStatus(false);
         return true;

@@ -6,6 +6,7 @@
 #include "engine/fitz/font_rules.h"
 #include "engine/fitz/progress.h"
 #include "engine/fitz/replace_file.h"
+#include "engine/fitz/word_pictures.h"
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/write/save.h"
 #include "engine/pdf/covered_text.h"
@@ -54,62 +55,6 @@ fz_buffer *makePicture(fz_context *ctx, const kw_conversion &work, const char *f
     return drawPicture(ctx, work, work.pages[0], format);
 }
 
-// Too much for some who read them, whatever they came from.
-bool isLarge(int64_t width, int64_t height) { return width * height > 1 << 26; }
-
-bool hasLargePicture(fz_context *ctx, fz_archive *package)
-{
-    for (int i = 0; i < fz_count_archive_entries(ctx, package); ++i) {
-        const char *const name = fz_list_archive_entry(ctx, package, i), *const file = strstr(name, "/Res/");
-        if (!file || !strncmp(file, "/Res/font_", 10))
-            continue;
-        bool is = true; // unless its first bytes say otherwise
-        fz_var(is);
-        fz_try(ctx)
-            kw_with(ctx, fz_read_archive_entry(ctx, package, name), fz_drop_buffer, [&](fz_buffer *bytes) {
-                kw_with(ctx, fz_new_image_from_buffer(ctx, bytes), fz_drop_image,
-                    [&](fz_image *image) { is = isLarge(image->w, image->h); });
-            });
-        fz_catch(ctx) { }
-        if (is)
-            return true;
-    }
-    return false;
-}
-
-bool hasLargePicture(fz_context *ctx, pdf_document *pdf, int page)
-{
-    pdf_obj *const drawings = pdf_dict_getp(ctx, pdf_lookup_page_obj(ctx, pdf, page), "Resources/XObject");
-    for (int i = 0; i < pdf_dict_len(ctx, drawings); ++i) {
-        pdf_obj *const one = pdf_dict_get_val(ctx, drawings, i);
-        if (isLarge(
-                pdf_dict_get_int(ctx, one, PDF_NAME(Width)), pdf_dict_get_int(ctx, one, PDF_NAME(Height))))
-            return true;
-    }
-    return false;
-}
-
-// What was written is read once, before anybody hears that it is there: all pictures of a package, and pages
-// where one is large.
-void readPictures(fz_context *ctx, fz_document *written)
-{
-    pdf_document *const pdf = pdf_document_from_fz_document(ctx, written);
-    const ofd_document *const ofd = ofd_document_from_fz_document(written);
-    const int count = ofd && !hasLargePicture(ctx, ofd->archive) ? 0 : fz_count_pages(ctx, written);
-    for (int i = 0; i < count; ++i)
-        if (!pdf || hasLargePicture(ctx, pdf, i))
-            kw_with(ctx, fz_load_page(ctx, written, i), fz_drop_page,
-                [&](fz_page *page) { fz_drop_display_list(ctx, kw_record_whole_page(ctx, page)); });
-}
-
-template <class Open> void readAgain(fz_context *ctx, fz_output *out, const Open &open)
-{
-    fz_flush_output(ctx, out);
-    kw_with(ctx, fz_stream_from_output(ctx, out), fz_drop_stream, [&](fz_stream *written) {
-        kw_with(ctx, open(written), fz_drop_document, [&](fz_document *doc) { readPictures(ctx, doc); });
-    });
-}
-
 void writePdf(fz_context *ctx, fz_output *out, void *user)
 {
     const kw_conversion &work = *static_cast<const kw_conversion *>(user);
@@ -127,8 +72,7 @@ void writePdf(fz_context *ctx, fz_output *out, void *user)
         kw_copy_attachments(ctx, work.source, work.pages, maker);
         kw_pdf_finish(ctx, maker);
         kw_pdf_write_made(ctx, out, maker);
-        readAgain(ctx, out,
-            [ctx](fz_stream *written) { return &pdf_open_document_with_stream(ctx, written)->super; });
+        kw_read_pictures_back(ctx, out, false);
     }
     fz_always(ctx)
     {
@@ -176,8 +120,7 @@ void writeOfd(fz_context *ctx, fz_output *out, void *user)
         kw_copy_restrictions(ctx, work.source, ofd_written_document(writer));
         kw_copy_attachments(ctx, work.source, work.pages, ofd_written_document(writer));
         ofd_close_package_writer(ctx, writer);
-        readAgain(ctx, out,
-            [ctx](fz_stream *written) { return &ofd_open_document_with_stream(ctx, written, 0)->super; });
+        kw_read_pictures_back(ctx, out, true);
     }
     fz_always(ctx) ofd_drop_package_writer(ctx, writer);
     fz_catch(ctx) fz_rethrow(ctx);
@@ -226,8 +169,7 @@ template <class Write> void writeBesideMasks(fz_context *ctx, const kw_conversio
 void writeText(fz_context *ctx, fz_output *out, void *user)
 {
     const kw_conversion &work = *static_cast<const kw_conversion *>(user);
-    writeBesideMasks(
-        ctx, work, [&](const kw_covered_text &covered) { writeText(ctx, out, work, covered); });
+    writeBesideMasks(ctx, work, [&](const kw_covered_text &covered) { writeText(ctx, out, work, covered); });
 }
 
 // ---- for word processors ----
@@ -307,25 +249,15 @@ void writeOutlined(fz_context *ctx, fz_device *to, const fz_text *text, const fz
 
 // It would store the bytes of a picture as a PDF file packs them, which no word processor reads.
 void writeKnownImage(
-    fz_context *ctx, fz_device *to, fz_image *image, fz_matrix matrix, float alpha, fz_color_params colours)
+    fz_context *ctx, fz_device *to, fz_image *image, fz_matrix matrix, float, fz_color_params colours)
 {
     const fz_compressed_buffer *packed = fz_compressed_image_buffer(ctx, image);
-    if (packed && (packed->params.type == FZ_IMAGE_JPEG || packed->params.type == FZ_IMAGE_PNG))
-        return writeImage(ctx, to, image, matrix, alpha, colours);
-    fz_buffer *bytes = fz_new_buffer_from_image_as_png(ctx, image, colours);
-    fz_image *known = nullptr;
-    fz_var(known);
-    fz_try(ctx)
-    {
-        known = fz_new_image_from_buffer(ctx, bytes);
-        writeImage(ctx, to, known, matrix, alpha, colours);
-    }
-    fz_always(ctx)
-    {
-        fz_drop_image(ctx, known);
-        fz_drop_buffer(ctx, bytes);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
+    const bool isFile = packed
+        && (packed->params.type == FZ_IMAGE_JPEG || packed->params.type == FZ_IMAGE_PNG);
+    kw_with(ctx,
+        isFile ? fz_keep_buffer(ctx, packed->buffer) : fz_new_buffer_from_image_as_png(ctx, image, colours),
+        fz_drop_buffer,
+        [=](fz_buffer *file) { kw_write_word_picture(ctx, to, file, matrix, writeImage); });
 }
 
 // MuPDF's writer puts letters together as they stand on a level page that is read from the left.

@@ -48,56 +48,66 @@ void zipImages(fz_context *ctx, fz_output *out, void *list)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+// A seal is no picture to be taken along.
+void listImages(fz_context *ctx, fz_page *page, kw_page_images *images)
+{
+    kw_with(ctx, kw_record_whole_page(ctx, page, false), fz_drop_display_list, [=](fz_display_list *shown) {
+        kw_with(
+            ctx, kw_new_masks(ctx, page), [](fz_context *, std::vector<fz_rect> *masks) { delete masks; },
+            [=](const std::vector<fz_rect> *masks) { kw_list_page_images(ctx, shown, *masks, images); });
+    });
+}
+
+// Those that masks touch, on whatever page.
+void listCovered(fz_context *ctx, const kw_source &source, kw_page_images *images)
+{
+    const int count = kw_any_masked(ctx, source.doc) ? fz_count_pages(ctx, source.doc) : 0;
+    for (int number = 1; number <= count; ++number)
+        if (kw_may_be_masked(ctx, source.doc, number))
+            kw_with(ctx, source.load_page(ctx, source.doc, number), fz_drop_page, [=](fz_page *page) {
+                if (kw_is_masked(ctx, page))
+                    listImages(ctx, page, images);
+            });
+    for (fz_image *image : images->shown)
+        fz_drop_image(ctx, image);
+    images->shown.clear();
+}
+
 } // namespace
 
 bool kw_list_images(fz_context *ctx, const kw_source &source, const std::vector<int> &pages,
     const char *folder, kwpw_image_entry **list)
 {
     kwpw_image_entry **last = list;
-    std::vector<fz_image *> images;
+    kw_page_images images;
     bool anyPage = false, readable = true;
     int done = 0;
     fz_var(last);
     fz_var(anyPage);
     fz_var(readable);
     *list = nullptr;
+    fz_try(ctx) listCovered(ctx, source, &images);
+    fz_catch(ctx) readable = false;
     for (int number : pages) {
         if (!readable || !kw_may_go_on(done++, int(pages.size()))) {
             anyPage = false;
             break;
         }
-        const size_t known = images.size();
+        const size_t known = images.shown.size();
         fz_try(ctx)
         {
             readable = false; // until it was read
-            fz_page *page = source.load_page(ctx, source.doc, number);
-            fz_display_list *shown = nullptr;
-            std::vector<fz_rect> *masks = nullptr;
-            fz_var(shown);
-            fz_var(masks);
-            fz_try(ctx)
-            {
-                shown = kw_record_whole_page(ctx, page, false); // a seal is no picture to be taken along
-                readable = true;
-                masks = kw_new_masks(ctx, page);
-                kw_list_page_images(ctx, shown, *masks, &images);
-            }
-            fz_always(ctx)
-            {
-                delete masks;
-                fz_drop_display_list(ctx, shown);
-                fz_drop_page(ctx, page);
-            }
-            fz_catch(ctx) fz_rethrow(ctx);
-            last = addImages(ctx, images, known, folder, number, last);
+            kw_with(ctx, source.load_page(ctx, source.doc, number), fz_drop_page,
+                [&](fz_page *page) { listImages(ctx, page, &images); });
+            readable = true;
+            last = addImages(ctx, images.shown, known, folder, number, last);
             anyPage = true;
         }
         fz_catch(ctx) fz_warn(ctx, "pictures of page %d are left out: %s", number, fz_caught_message(ctx));
         while (*last) // an entry that could not be finished stays, without content
             last = &(*last)->next;
     }
-    for (fz_image *image : images)
-        fz_drop_image(ctx, image);
+    kw_drop_page_images(ctx, &images);
     if (anyPage && readable)
         return true;
     kw_drop_images(ctx, *list); // a part of them must not pass for all

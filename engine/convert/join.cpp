@@ -66,6 +66,7 @@ void writePackage(fz_context *ctx, fz_output *out, void *user)
             });
         checkJoined(ctx, work);
         ofd_close_package_writer(ctx, writer);
+        kw_read_pictures_back(ctx, out, true);
         kw_read_back(ctx, out, work->secrets);
     }
     fz_always(ctx) ofd_drop_package_writer(ctx, writer);
@@ -81,6 +82,7 @@ void writeDocument(fz_context *ctx, fz_output *out, void *user)
 {
     const Made &made = *static_cast<const Made *>(user);
     kw_pdf_write_made(ctx, out, made.maker);
+    kw_read_pictures_back(ctx, out, false);
     kw_read_back(ctx, out, made.secrets);
 }
 

@@ -3,7 +3,6 @@
 #include "engine/convert/choose_pages.h"
 #include "engine/convert/source.h"
 #include "engine/fitz/errors.h"
-#include "engine/fitz/seen_picture.h"
 #include "engine/ofd/edit/attachments.h"
 #include "engine/ofd/edit/custom_tags.h"
 #include "engine/ofd/edit/forms.h"
@@ -19,6 +18,7 @@
 #include "engine/ofd/sign/parts.h"
 #include "engine/ofd/write/deleted_page.h"
 #include "engine/ofd/write/fonts_subset.h"
+#include "engine/ofd/write/picture_file.h"
 #include "engine/ofd/write/save.h"
 #include "engine/table/kwpw_ops.h"
 
@@ -48,16 +48,13 @@ int keepPages(fz_context *ctx, ofd_document *doc, const std::vector<int> &pages)
 // What the document says of itself, with the small picture of its first page.
 void removeInformation(fz_context *ctx, ofd_document *doc)
 {
+    ofd_remove_cover(ctx, doc);
     const ofd_docinfo docinfo(ctx, doc);
-    const char *file = kw_xml_get_text(fz_xml_find_down(docinfo.info, "Cover"));
-    const std::string cover = file && *file ? ofd_part_path(ctx, doc, "/", file) : "";
-    for (const char *name : { "Title", "Author", "Subject", "Abstract", "Keywords", "Cover", "CustomDatas" })
+    for (const char *name : { "Title", "Author", "Subject", "Abstract", "Keywords", "CustomDatas" })
         while (ofd_xml *element = fz_xml_find_down(docinfo.info, name)) {
             kw_xml_remove(ctx, element);
             docinfo.changed();
         }
-    if (!cover.empty())
-        ofd_delete_entry(ctx, doc, cover.c_str());
     const ofd_document_part document(ctx, doc);
     for (const char *name : { "Extensions", "Actions" })
         while (ofd_xml *element = fz_xml_find_down(document.root(), name)) {
@@ -92,11 +89,8 @@ void makePhotosPlain(fz_context *ctx, ofd_document *doc)
             fz_buffer *const file = ofd_is_xml_name(part.c_str())
                 ? nullptr
                 : ofd_read_entry_buffer(ctx, doc, part.c_str());
-            if (!file)
-                continue;
-            fz_buffer *const plain = kw_with(
-                ctx, file, fz_drop_buffer, [=](fz_buffer *) { return kw_new_plain_photo(ctx, file); });
-            if (plain && plain != file)
+            fz_buffer *const plain = file ? ofd_without_camera_words(ctx, file) : nullptr;
+            if (plain != file)
                 ofd_drop_entry(ctx, ofd_put_entry(ctx, doc, nullptr, part.c_str(), plain));
             else
                 fz_drop_buffer(ctx, plain);
@@ -149,7 +143,6 @@ int copyPages(fz_context *ctx, ofd_document *doc, int body, const std::vector<in
     const bool all = kw_takes_all_attachments(ctx, &doc->super, pages, linked);
     ofd_document *const copy = openCopy(ctx, doc, body);
     int code = KWPW_OK;
-    copy->handed_out = true;
     if (!copy->signatures.empty() && !isWhole(copy, pages))
         code = ofd_keep_seal_pictures(ctx, copy, doc, false) ? KWPW_FAILED : KWPW_OK;
     code = code ? code : keepPages(ctx, copy, pages);

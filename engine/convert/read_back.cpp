@@ -1,9 +1,12 @@
 #include "engine/convert/read_back.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/util.h"
+#include "engine/ofd/read/open.h"
 #include "engine/pdf/covered_text.h"
 #include "engine/pdf/letters.h"
 #include "engine/pdf/masks.h"
+#include "engine/pdf/whole_page.h"
 
 #include <algorithm>
 #include <cstring>
@@ -45,6 +48,7 @@ struct Search {
     std::vector<bool> opens; // for each letter there, whether a blank or a sign stands before it
     bool isApart = true;
     bool forPeople = false; // then also what may stand elsewhere by chance, as whole words
+    size_t least = 0;       // letters of what is looked for, where any bytes may look like letters
     bool isFound = false;
     int depth = 0;
     std::map<unsigned, char32_t> letters; // of a font, by their numbers
@@ -73,7 +77,7 @@ struct Search {
             if (found == begins.end())
                 continue;
             for (const std::u32string *secret : found->second)
-                if (!text.compare(at, secret->size(), *secret)
+                if (secret->size() >= least && !text.compare(at, secret->size(), *secret)
                     && (secret->size() >= leastOf(*secret)
                         || (forPeople && opens[at] && endsWord(at + secret->size()))))
                     return true;
@@ -123,6 +127,31 @@ void checkAttached(fz_context *ctx, fz_buffer *bytes, Search *search)
         search->text.clear();
         search->opens.clear();
     }
+}
+
+// Texts and files of older programs have letters in other codes: two bytes each, wherever they begin, or
+// those that were usual in China.
+void checkOtherCodes(fz_context *ctx, const fz_buffer *bytes, Search *search)
+{
+    const size_t piece = 1 << 16, overlap = 128; // bytes
+    kw_with_new<std::string>(ctx, [=](std::string *text) {
+        if (kw_to_utf8("GB18030", reinterpret_cast<const char *>(bytes->data), bytes->len, text)) {
+            search->addUtf8(text->data(), text->data() + text->size());
+            check(ctx, search);
+        }
+    });
+    search->least = 3;
+    fz_try(ctx) for (size_t from = 0; from < bytes->len;
+                     from += piece) for (const size_t start : { 0, 1, 2, 3 })
+    {
+        const bool littleEnd = start & 1;
+        const size_t end = std::min(bytes->len, from + piece + overlap);
+        for (size_t at = from + start / 2; at + 1 < end; at += 2)
+            search->add(bytes->data[at + littleEnd] << 8 | bytes->data[at + !littleEnd]);
+        check(ctx, search);
+    }
+    fz_always(ctx) search->least = 0;
+    fz_catch(ctx) fz_rethrow(ctx);
 }
 
 bool isFile(const fz_buffer *bytes)
@@ -198,6 +227,12 @@ void checkStrings(fz_context *ctx, pdf_obj *object, Search *search, const char *
     }
 }
 
+bool isAttached(fz_context *ctx, pdf_obj *stream)
+{
+    return pdf_name_eq(ctx, pdf_dict_get(ctx, stream, PDF_NAME(Type)), PDF_NAME(EmbeddedFile))
+        || strchr(pdf_to_name(ctx, pdf_dict_get(ctx, stream, PDF_NAME(Subtype))), '/'); // "text/plain"
+}
+
 void checkStream(fz_context *ctx, pdf_document *pdf, int number, pdf_obj *object, Search *search)
 {
     const bool picture = pdf_name_eq(ctx, pdf_dict_get(ctx, object, PDF_NAME(Subtype)), PDF_NAME(Image));
@@ -206,7 +241,7 @@ void checkStream(fz_context *ctx, pdf_document *pdf, int number, pdf_obj *object
         fz_drop_buffer, [=](fz_buffer *bytes) {
             const char *const from = reinterpret_cast<char *>(bytes->data);
             const size_t head = 64 << 10; // of a photo, where others write
-            if (isFile(bytes))
+            if (isFile(bytes) || isAttached(ctx, object))
                 return checkAttached(ctx, bytes, search);
             search->addUtf8(from, from + (picture ? std::min(bytes->len, head) : bytes->len));
             check(ctx, search);
@@ -287,6 +322,16 @@ void checkText(fz_context *ctx, const fz_buffer *bytes, Search *search)
     check(ctx, search);
 }
 
+// Words, pictures and fonts, of which a package is made.
+bool isPart(const fz_buffer *part)
+{
+    static const std::string_view heads[] = { "<", "\xef\xbb\xbf<", "\x89PNG", "\xff\xd8", "GIF8", "BM",
+        "II*", "MM", "OTTO", { "\0\1\0\0", 4 }, { "\0\0\0\fjP", 6 }, "true" };
+    const std::string_view bytes(reinterpret_cast<char *>(part->data), part->len);
+    return std::any_of(std::begin(heads), std::end(heads),
+        [=](std::string_view head) { return bytes.substr(0, head.size()) == head; });
+}
+
 void checkPackage(fz_context *ctx, fz_stream *file, Search *search)
 {
     kw_with(ctx, fz_open_zip_archive_with_stream(ctx, file), fz_drop_archive, [=](fz_archive *package) {
@@ -295,7 +340,7 @@ void checkPackage(fz_context *ctx, fz_stream *file, Search *search)
             search->addUtf8(name, name + strlen(name));
             check(ctx, search);
             kw_with(ctx, fz_read_archive_entry(ctx, package, name), fz_drop_buffer, [=](fz_buffer *part) {
-                if (isFile(part))
+                if (!isPart(part))
                     return checkAttached(ctx, part, search);
                 checkText(ctx, part, search);
                 const char *const bytes = reinterpret_cast<char *>(part->data);
@@ -317,12 +362,80 @@ void checkFile(fz_context *ctx, fz_stream *file, Search *search)
     else if (!memcmp(head, "PK", 2))
         checkPackage(ctx, file, search);
     else
-        kw_with(ctx, fz_read_all(ctx, file, 1 << 16), fz_drop_buffer,
-            [=](const fz_buffer *text) { checkText(ctx, text, search); });
+        kw_with(ctx, fz_read_all(ctx, file, 1 << 16), fz_drop_buffer, [=](const fz_buffer *text) {
+            checkText(ctx, text, search);
+            if (search->depth)
+                checkOtherCodes(ctx, text, search);
+        });
 }
 
 // A single word that a mask covers as a whole is looked for in what people read.
 bool isWord(const std::u32string &run) { return run.size() >= 5; }
+
+// Unless it says nothing, or a page shows it all the same: it may stand once more beside a mask.
+void addSecret(fz_context *ctx, const kw_covered_text &covered, const std::u32string &run, bool isWhole,
+    kw_secrets *secrets)
+{
+    if (run.size() < leastOf(run) && !(isWhole && isWord(run)))
+        return;
+    kw_with_new<std::string>(ctx, [&](std::string *text) {
+        *text = utf8(run);
+        const auto isHidden = [&](kw_text_pages where) {
+            return kw_tells_covered(ctx, covered, where, text->c_str());
+        };
+        if (isHidden(kw_for_programs)
+            && std::all_of(covered.masked.begin(), covered.masked.end(), [&](int page) {
+                   return isHidden({ page, page });
+               }))
+            secrets->insert(run);
+    });
+}
+
+// Too much for some who read them, whatever they came from.
+bool isLarge(int64_t width, int64_t height) { return width * height > 1 << 26; }
+
+bool hasLargePicture(fz_context *ctx, fz_archive *package)
+{
+    for (int i = 0; i < fz_count_archive_entries(ctx, package); ++i) {
+        const char *const name = fz_list_archive_entry(ctx, package, i), *const file = strstr(name, "/Res/");
+        if (!file || !strncmp(file, "/Res/font_", 10))
+            continue;
+        bool is = true; // unless its first bytes say otherwise
+        fz_var(is);
+        fz_try(ctx)
+            kw_with(ctx, fz_read_archive_entry(ctx, package, name), fz_drop_buffer, [&](fz_buffer *bytes) {
+                kw_with(ctx, fz_new_image_from_buffer(ctx, bytes), fz_drop_image,
+                    [&](fz_image *image) { is = isLarge(image->w, image->h); });
+            });
+        fz_catch(ctx) { }
+        if (is)
+            return true;
+    }
+    return false;
+}
+
+bool hasLargePicture(fz_context *ctx, pdf_document *pdf, int page)
+{
+    pdf_obj *const drawings = pdf_dict_getp(ctx, pdf_lookup_page_obj(ctx, pdf, page), "Resources/XObject");
+    for (int i = 0; i < pdf_dict_len(ctx, drawings); ++i) {
+        pdf_obj *const one = pdf_dict_get_val(ctx, drawings, i);
+        if (isLarge(
+                pdf_dict_get_int(ctx, one, PDF_NAME(Width)), pdf_dict_get_int(ctx, one, PDF_NAME(Height))))
+            return true;
+    }
+    return false;
+}
+
+void readPictures(fz_context *ctx, fz_document *written)
+{
+    pdf_document *const pdf = pdf_document_from_fz_document(ctx, written);
+    const ofd_document *const ofd = ofd_document_from_fz_document(written);
+    const int count = ofd && !hasLargePicture(ctx, ofd->archive) ? 0 : fz_count_pages(ctx, written);
+    for (int i = 0; i < count; ++i)
+        if (!pdf || hasLargePicture(ctx, pdf, i))
+            kw_with(ctx, fz_load_page(ctx, written, i), fz_drop_page,
+                [&](fz_page *page) { fz_drop_display_list(ctx, kw_record_whole_page(ctx, page)); });
+}
 
 } // namespace
 
@@ -330,28 +443,18 @@ void kw_add_secrets(
     fz_context *ctx, fz_document *source, const std::vector<int> &pages, kw_secrets *secrets, bool paper)
 {
     const size_t longest = 16;
-    if (!paper && !kw_any_masked(ctx, source, pages))
+    if (!paper && !kw_any_masked(ctx, source))
         return;
     kw_with_new<kw_covered_text>(ctx, [&](kw_covered_text *covered) {
         kw_find_covered_text(ctx, source, pages, covered, paper);
-        kw_with_new<std::pair<std::u32string, std::string>>(ctx, [&](auto *piece) {
-            std::u32string &run = piece->first;
-            std::string &text = piece->second;
+        for (const std::u32string &word : covered->words)
+            addSecret(ctx, *covered, word, true, secrets);
+        kw_with_new<std::u32string>(ctx, [&](std::u32string *run) {
             for (size_t at = 0, end; at < covered->letters.size(); at = end + 1) {
                 end = std::min(covered->letters.find(U'\n', at), covered->letters.size());
                 for (size_t from = at; from < end; from += longest) {
-                    run = covered->letters.substr(from, std::min(longest, end - from));
-                    text = utf8(run);
-                    const auto isHidden = [&](kw_text_pages where) {
-                        return kw_tells_covered(ctx, *covered, where, text.c_str());
-                    };
-                    const bool isWhole = from == at && from + run.size() == end;
-                    // It may stand once more beside a mask.
-                    if ((run.size() >= leastOf(run) || (isWhole && isWord(run))) && isHidden(kw_for_programs)
-                        && std::all_of(covered->masked.begin(), covered->masked.end(), [&](int page) {
-                               return isHidden({ page, page });
-                           }))
-                        secrets->insert(run);
+                    *run = covered->letters.substr(from, std::min(longest, end - from));
+                    addSecret(ctx, *covered, *run, from == at && from + run->size() == end, secrets);
                 }
             }
         });
@@ -375,5 +478,17 @@ void kw_read_back(fz_context *ctx, fz_stream *file, const kw_secrets &secrets)
         for (const std::u32string &secret : secrets)
             search->begins[secret[0]].push_back(&secret);
         checkFile(ctx, file, search);
+    });
+}
+
+void kw_read_pictures_back(fz_context *ctx, fz_output *written, bool package)
+{
+    fz_flush_output(ctx, written);
+    const auto open = [=](fz_stream *file) {
+        return package ? &ofd_open_document_with_stream(ctx, file, 0)->super
+                       : &pdf_open_document_with_stream(ctx, file)->super;
+    };
+    kw_with(ctx, fz_stream_from_output(ctx, written), fz_drop_stream, [&](fz_stream *file) {
+        kw_with(ctx, open(file), fz_drop_document, [&](fz_document *doc) { readPictures(ctx, doc); });
     });
 }

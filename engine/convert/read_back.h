@@ -19,4 +19,8 @@ void kw_add_secrets(fz_context *ctx, fz_document *source, const std::vector<int>
 void kw_read_back(fz_context *ctx, fz_output *written, const kw_secrets &secrets);
 void kw_read_back(fz_context *ctx, fz_stream *file, const kw_secrets &secrets);
 
+// What was written is read once, before anybody hears that it is there: all pictures of a package, and pages
+// of a PDF document where one is large. Raises when a page cannot be read.
+void kw_read_pictures_back(fz_context *ctx, fz_output *written, bool package);
+
 #endif

@@ -59,7 +59,7 @@ bool kw_are_all_pages(fz_context *ctx, fz_document *doc, const std::vector<int> 
 bool kw_takes_all_attachments(
     fz_context *ctx, fz_document *doc, const std::vector<int> &pages, std::set<int> *linked)
 {
-    const bool all = kw_are_all_pages(ctx, doc, pages) && !kw_any_masked(ctx, doc, pages);
+    const bool all = kw_are_all_pages(ctx, doc, pages) && !kw_any_masked(ctx, doc);
     for (size_t i = 0; !all && i < pages.size(); ++i) {
         fz_page *page = fz_load_page(ctx, doc, pages[i] - 1);
         fz_try(ctx)

@@ -38,35 +38,27 @@ template <class Is> static bool holds(const fz_pixmap *pixels, int fewest, const
     return count >= fewest;
 }
 
-bool kw_hides_content(const fz_pixmap *onWhite, const fz_pixmap *onBlack, const fz_pixmap *content)
+bool kw_hides_content(const fz_pixmap *before, const fz_pixmap *after, const fz_pixmap *above, bool sheets)
 {
-    const int blank = 3 * 200, margin = 3;  // pixels around what a sheet hides: lines and letters are thinner
-    const auto shines = [=](int x, int y) { // through it: it isn't the same on white and on black paper
-        const unsigned char *a = pixelAt(onWhite, x, y), *b = pixelAt(onBlack, x, y);
-        return std::abs(a[0] - b[0]) + std::abs(a[1] - b[1]) + std::abs(a[2] - b[2]) >= 3 * 32;
+    const int blank = 3 * 200, faint = 3 * 64, close = 64,
+              margin = 6; // pixels: lines and letters are thinner
+    const auto shines = [=](int x, int y) {
+        return !isClose(pixelAt(after, x, y), pixelAt(above, x, y), close);
     };
-    return holds(onWhite, 4, [=](int x, int y) {
-        return (!content || lightness(pixelAt(content, x, y)) < blank)
-            && !anyAround(onWhite, x, y, margin, shines);
-    });
-}
-
-bool kw_paints_light(const fz_pixmap *onBlack)
-{
-    return holds(onBlack, 1, [=](int x, int y) { return lightness(pixelAt(onBlack, x, y)) > 3 * 96; });
-}
-
-bool kw_erases_content(const fz_pixmap *before, const fz_pixmap *after)
-{
-    const int faint = 3 * 64, close = 64, reach = 6;
     return holds(before, 12, [=](int x, int y) {
         const unsigned char *const was = pixelAt(before, x, y), *const is = pixelAt(after, x, y),
                                    *paper = was;
-        return lightness(is) - lightness(was) >= faint && !anyAround(before, x, y, reach, [&](int u, int v) {
+        if (lightness(was) >= blank || shines(x, y))
+            return false;
+        bool isAcross = false;
+        anyAround(before, x, y, margin, [&](int u, int v) {
             const unsigned char *const other = pixelAt(before, u, v);
             paper = lightness(other) > lightness(paper) ? other : paper;
+            isAcross = isAcross || shines(u, v) || lightness(pixelAt(above, u, v)) > 3 * 250;
             return false;
-        }) && isClose(paper, is, close);
+        });
+        return (sheets && !isAcross)
+            || (lightness(is) - lightness(was) >= faint && isClose(paper, is, close));
     });
 }
 

@@ -6,13 +6,10 @@
 #include "engine/fitz/mupdf.h"
 #include "engine/fitz/paper.h"
 
-// From what was drawn on white and on black paper: where both are the same, nothing shines through. Without
-// content the whole page counts as written on.
-bool kw_hides_content(const fz_pixmap *onWhite, const fz_pixmap *onBlack, const fz_pixmap *content);
-// Whether content has taken the colour of the paper around it, as below white letters that lie on black ones.
-// Only what has painted something light can do that.
-bool kw_erases_content(const fz_pixmap *before, const fz_pixmap *after);
-bool kw_paints_light(const fz_pixmap *onBlack);
+// From the page without and with what lies above, and that alone: whether there is content that makes no
+// difference any more, below a sheet or below letters in the colour of the paper around it. What only lies
+// across it hides nothing. Without `sheets`: as to the latter.
+bool kw_hides_content(const fz_pixmap *before, const fz_pixmap *after, const fz_pixmap *above, bool sheets);
 
 // What `draw(device, matrix)` touches of the page.
 template <class Draw> fz_rect kw_drawn_box(fz_context *ctx, fz_rect page, const Draw &draw)
@@ -23,8 +20,8 @@ template <class Draw> fz_rect kw_drawn_box(fz_context *ctx, fz_rect page, const 
     return fz_intersect_rect(drawn, page);
 }
 
-// `judge(before, after)` sees the box, or one part of it after the other, without and with what lies above:
-// always with so many pixels a point, however large it is. It may raise.
+// `judge(before, after, matrix)` sees the box, or one part of it after the other, without and with what lies
+// above: always with so many pixels a point, however large it is. It may raise.
 template <class Content, class Above, class Judge>
 bool kw_judge_above(fz_context *ctx, fz_rect box, float pixels, const Content &content, const Above &above,
     const Judge &judge)
@@ -42,7 +39,7 @@ bool kw_judge_above(fz_context *ctx, fz_rect box, float pixels, const Content &c
         const auto judgePart = [&](fz_pixmap *before, fz_matrix matrix) {
             return kw_with_drawn(
                 ctx, fz_clone_pixmap(ctx, before), [&](fz_device *device) { above(device, matrix); },
-                [&](fz_pixmap *after) { return judge(before, after); });
+                [&](fz_pixmap *after) { return judge(before, after, matrix); });
         };
         if (!fz_is_empty_rect(part)
             && kw_on_paper(
@@ -50,33 +47,6 @@ bool kw_judge_above(fz_context *ctx, fz_rect box, float pixels, const Content &c
             return true;
     }
     return false;
-}
-
-// Both draw with `(device, matrix)`, in points of the page. Lines, letters and marks in colour hide nothing.
-// It may raise.
-template <class Content, class Above>
-bool kw_is_covered(fz_context *ctx, fz_rect bounds, const Content &content, const Above &above)
-{
-    const float fine = 1.5f, mostPixels = 2000; // a point; a side
-    const fz_rect drawn = kw_drawn_box(ctx, bounds, above), box = fz_expand_rect(drawn, 4);
-    if (fz_is_empty_rect(drawn))
-        return false;
-    const float side = std::min(mostPixels, fine * std::max(box.x1 - box.x0, box.y1 - box.y0));
-    return kw_on_paper(ctx, box, side, above, [&](fz_pixmap *onWhite, fz_matrix matrix) {
-        fz_pixmap *const black = fz_clone_pixmap(ctx, onWhite);
-        fz_clear_pixmap_with_value(ctx, black, 0);
-        return kw_with_drawn(
-            ctx, black, [&](fz_device *device) { above(device, matrix); },
-            [&](fz_pixmap *onBlack) {
-                return (kw_hides_content(onWhite, onBlack, nullptr) // else the page need not be drawn
-                           && kw_on_paper(ctx, box, side, content,
-                               [&](fz_pixmap *page, fz_matrix) {
-                                   return kw_hides_content(onWhite, onBlack, page);
-                               }))
-                    || (kw_paints_light(onBlack)
-                        && kw_judge_above(ctx, box, 3, content, above, kw_erases_content));
-            });
-    });
 }
 
 // A device that notes whether anything but opaque white is drawn into it: then it doesn't only hide.

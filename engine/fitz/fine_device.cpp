@@ -1,7 +1,9 @@
 #include "engine/fitz/fine_device.h"
 
 #include "engine/fitz/budget.h"
+#include "engine/fitz/coarse_picture.h"
 #include "engine/fitz/draw_transform.h"
+#include "engine/fitz/errors.h"
 #include "engine/fitz/lost_pictures.h"
 
 #include <algorithm>
@@ -15,7 +17,10 @@ namespace {
 std::atomic<decltype(fz_device::stroke_path)> strokePath;
 std::atomic<decltype(fz_device::fill_image)> fillImage;
 std::atomic<decltype(fz_device::fill_image_mask)> fillImageMask;
+std::atomic<decltype(fz_device::clip_image_mask)> clipImageMask;
 std::atomic<decltype(fz_device::fill_path)> fillPath;
+std::atomic<decltype(fz_device::fill_text)> fillText;
+std::atomic<decltype(fz_device::stroke_text)> strokeText;
 std::atomic<decltype(fz_device::fill_shade)> fillShade;
 std::atomic<decltype(fz_device::begin_tile)> beginTile;
 std::atomic<decltype(fz_device::end_tile)> endTile;
@@ -92,12 +97,22 @@ float strengthOfPicture(fz_device *device, fz_matrix matrix, const Strength &str
     return std::max(across, down) < 1 ? across * down : strengthOf(std::min(across, down));
 }
 
+template <class Draw>
+void drawPicture(fz_context *ctx, fz_device *device, fz_image *image, fz_matrix matrix, const Draw &draw)
+{
+    lacksPictures |= !kw_draw_if_found(ctx, [&] {
+        kw_with(ctx, kw_new_steady_picture(ctx, image, fz_concat(matrix, kw_draw_transform(device))),
+            fz_drop_image, draw);
+    });
+}
+
 void drawImage(fz_context *ctx, fz_device *device, fz_image *image, fz_matrix matrix, float alpha,
     fz_color_params params)
 {
     const float strength = strengthOfPicture(device, matrix, [](float side) { return side; });
-    lacksPictures |= !kw_draw_if_found(
-        ctx, [&] { fillImage.load()(ctx, device, image, matrix, alpha * strength, params); });
+    drawPicture(ctx, device, image, matrix, [=](fz_image *picture) {
+        fillImage.load()(ctx, device, picture, matrix, alpha * strength, params);
+    });
 }
 
 // Typesetters draw lines so.
@@ -107,15 +122,52 @@ void drawImageMask(fz_context *ctx, fz_device *device, fz_image *image, fz_matri
     const float strength = strengthOfPicture(device, matrix, [&](float side) {
         return kw_draws_tiny_cell(device) ? side : kw_strength_of_line(ctx, side, colorspace, color);
     });
-    lacksPictures |= !kw_draw_if_found(ctx, [&] {
-        fillImageMask.load()(ctx, device, image, matrix, colorspace, color, alpha * strength, params);
+    drawPicture(ctx, device, image, matrix, [=](fz_image *picture) {
+        fillImageMask.load()(ctx, device, picture, matrix, colorspace, color, alpha * strength, params);
     });
+}
+
+void clipToPicture(fz_context *ctx, fz_device *device, fz_image *image, fz_matrix matrix, fz_rect scissor)
+{
+    kw_with(ctx, kw_new_steady_picture(ctx, image, fz_concat(matrix, kw_draw_transform(device))),
+        fz_drop_image,
+        [=](fz_image *picture) { clipImageMask.load()(ctx, device, picture, matrix, scissor); });
 }
 
 void drawShape(fz_context *ctx, fz_device *device, const fz_path *path, int even_odd, fz_matrix matrix,
     fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
 {
     fillPath.load()(ctx, device, path, even_odd, matrix, colorspace, color, nearest(alpha), params);
+}
+
+// Pale letters of one text are no darker where they lie above each other (ISO 32000-2, 9.3.8). MuPDF draws
+// some sizes so, and others not.
+template <class Draw>
+void drawAsOne(fz_context *ctx, fz_device *device, const fz_text *text, const fz_stroke_state *stroke,
+    fz_matrix matrix, float alpha, const Draw &draw)
+{
+    const bool isLone = !text->head || (!text->head->next && text->head->len < 2);
+    if (alpha >= 1 || isLone)
+        return draw(alpha);
+    fz_begin_group(ctx, device, fz_bound_text(ctx, text, stroke, matrix), nullptr, 1, 0, 0, alpha);
+    fz_try(ctx) draw(1);
+    fz_always(ctx) fz_end_group(ctx, device);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void drawText(fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix matrix,
+    fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
+{
+    drawAsOne(ctx, device, text, nullptr, matrix, alpha,
+        [=](float own) { fillText.load()(ctx, device, text, matrix, colorspace, color, own, params); });
+}
+
+void drawOutlines(fz_context *ctx, fz_device *device, const fz_text *text, const fz_stroke_state *stroke,
+    fz_matrix matrix, fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
+{
+    drawAsOne(ctx, device, text, stroke, matrix, alpha, [=](float own) {
+        strokeText.load()(ctx, device, text, stroke, matrix, colorspace, color, own, params);
+    });
 }
 
 // MuPDF gives a shading the pixels that it covers at their lower left corners, and slides have a white edge
@@ -369,7 +421,10 @@ fz_device *kw_new_fine_device(fz_context *ctx, fz_pixmap *pixmap)
     strokePath = device->stroke_path;
     fillImage = device->fill_image;
     fillImageMask = device->fill_image_mask;
+    clipImageMask = device->clip_image_mask;
     fillPath = device->fill_path;
+    fillText = device->fill_text;
+    strokeText = device->stroke_text;
     fillShade = device->fill_shade;
     beginTile = device->begin_tile;
     endTile = device->end_tile;
@@ -377,7 +432,10 @@ fz_device *kw_new_fine_device(fz_context *ctx, fz_pixmap *pixmap)
     device->stroke_path = drawStroke;
     device->fill_image = drawImage;
     device->fill_image_mask = drawImageMask;
+    device->clip_image_mask = clipToPicture;
     device->fill_path = drawShape;
+    device->fill_text = drawText;
+    device->stroke_text = drawOutlines;
     device->fill_shade = drawShade;
     device->begin_tile = drawTile;
     device->end_tile = endDrawnTile;

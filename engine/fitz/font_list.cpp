@@ -1,5 +1,6 @@
 #include "engine/fitz/font_list.h"
 
+#include "engine/fitz/budget.h"
 #include "engine/fitz/errors.h"
 #include "engine/fitz/font_rules.h"
 #include "engine/fitz/util.h"
@@ -23,6 +24,12 @@ struct SharedFile {
 };
 
 std::mutex listMutex;
+// The list serves all documents: who reads it first reads it whole, even if his page is not wanted any more.
+struct ListLock {
+    ListLock() { kw_hold_lock(1); }
+    ~ListLock() { kw_hold_lock(-1); }
+    const std::lock_guard<std::mutex> guard{ listMutex };
+};
 std::unique_ptr<FcConfig, decltype(&FcConfigDestroy)> config{ nullptr,
     FcConfigDestroy }; // as the list was read
 std::vector<std::unique_ptr<kw_font_face>> faces;
@@ -168,13 +175,13 @@ int weightOf(const kw_font_request &request, const std::string &name, bool bold)
 
 int kw_load_system_font_list()
 {
-    std::lock_guard<std::mutex> guard(listMutex);
+    const ListLock lock;
     return readList();
 }
 
 void kw_look_for_new_fonts()
 {
-    std::lock_guard<std::mutex> guard(listMutex);
+    const ListLock lock;
     if (config && !FcConfigUptoDate(config.get())) {
         config.reset();
         readList();
@@ -185,7 +192,7 @@ int kw_add_font_folder(const char *folder)
 {
     if (!folder || !*folder)
         return 0;
-    std::lock_guard<std::mutex> guard(listMutex);
+    const ListLock lock;
     readList();
     FcConfig *own = FcConfigCreate();
     if (!own)
@@ -205,7 +212,7 @@ bool kw_face_has_character(const kw_font_face *face, int unicode)
 
 const kw_font_face *kw_lookup_font(const kw_font_request &request, kw_font_match *match)
 {
-    std::lock_guard<std::mutex> guard(listMutex);
+    const ListLock lock;
     readList();
     const std::string names[] = { toUtf8(request.name), toUtf8(request.family) };
     for (const std::string &name : names) {
@@ -243,7 +250,7 @@ const kw_font_face *kw_lookup_font(const kw_font_request &request, kw_font_match
 
 const kw_font_face *kw_lookup_font_for_character(const kw_font_request &request, int unicode)
 {
-    std::lock_guard<std::mutex> guard(listMutex);
+    const ListLock lock;
     readList();
     const int weight = request.weight ? request.weight : 400;
     const std::string names[] = { toUtf8(request.name), toUtf8(request.family) };
@@ -265,7 +272,7 @@ const kw_font_face *kw_lookup_font_for_character(const kw_font_request &request,
 // A mapped file stays for the life of the process: every context that shows the font reads the same bytes.
 static SharedFile mappedFile(const std::string &path)
 {
-    std::lock_guard<std::mutex> guard(listMutex);
+    const ListLock lock;
     SharedFile &file = files[path];
     if (!file.data) {
         const int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC);
@@ -285,7 +292,7 @@ static SharedFile mappedFile(const std::string &path)
 
 bool kw_is_system_font(const fz_font *font)
 {
-    std::lock_guard<std::mutex> guard(listMutex);
+    const ListLock lock;
     for (const auto &[path, file] : files)
         if (file.data && font->buffer && font->buffer->data == file.data)
             return true;

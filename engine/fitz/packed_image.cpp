@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <libdeflate.h>
+#include <vector>
 
 namespace {
 
@@ -131,6 +132,25 @@ void kw_filter_row(const unsigned char *row, const unsigned char *above, size_t 
     tryOut(1, [](int left, int, int) { return left; });
     tryOut(2, [](int, int up, int) { return up; });
     tryOut(4, [](int left, int up, int corner) { return paeth(left, up, corner); }); // 3 is hardly ever best
+}
+
+bool kw_wants_filter(const unsigned char *data, size_t rows, size_t length, size_t step)
+{
+    const size_t count = std::min<size_t>(rows, 32);
+    data += (rows - count) / 2 * length;
+    std::vector<unsigned char> filtered(count * (length + 1)), trial(length + 1), nothing(length);
+    for (size_t i = 0; i < count; ++i)
+        kw_filter_row(data + i * length, i ? data + (i - 1) * length : nothing.data(), length, step,
+            &filtered[i * (length + 1)], trial.data());
+    libdeflate_compressor *const deflater = libdeflate_alloc_compressor(6);
+    std::vector<unsigned char> packed(
+        deflater ? libdeflate_zlib_compress_bound(deflater, filtered.size()) : 0);
+    const auto sizeOf = [&](const unsigned char *bytes, size_t size) {
+        return libdeflate_zlib_compress(deflater, bytes, size, packed.data(), packed.size());
+    };
+    const bool wants = deflater && sizeOf(filtered.data(), filtered.size()) < sizeOf(data, count * length);
+    libdeflate_free_compressor(deflater);
+    return wants;
 }
 
 fz_buffer *kw_new_deflated(fz_context *ctx, const unsigned char *data, size_t length)

@@ -13,5 +13,7 @@ fz_image *kw_new_packed_image(fz_context *ctx, fz_pixmap *pixmap);
 // leaves of the row. `out` and `trial` have room for that.
 void kw_filter_row(const unsigned char *row, const unsigned char *above, size_t length, size_t step,
     unsigned char *out, unsigned char *trial);
+// Photos pack better with filters, drawings without: some rows from the middle tell.
+bool kw_wants_filter(const unsigned char *data, size_t rows, size_t length, size_t step);
 
 #endif

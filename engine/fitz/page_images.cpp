@@ -1,24 +1,38 @@
 #include "engine/fitz/page_images.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace {
 
 struct image_device {
     fz_device super;
-    std::vector<fz_image *> *images;
+    kw_page_images *images;
     const std::vector<fz_rect> *masks;
 };
 
+// It may have been read again.
+bool isSame(fz_context *ctx, fz_image *one, fz_image *other)
+{
+    const fz_compressed_buffer *const a = fz_compressed_image_buffer(ctx, one),
+                                      *const b = fz_compressed_image_buffer(ctx, other);
+    return one == other
+        || (a && b && one->w == other->w && one->h == other->h && a->buffer->len == b->buffer->len
+            && !memcmp(a->buffer->data, b->buffer->data, a->buffer->len));
+}
+
 void note(fz_context *ctx, fz_device *device, fz_image *image, fz_matrix ctm)
 {
-    std::vector<fz_image *> &images = *reinterpret_cast<image_device *>(device)->images;
+    const image_device *const own = reinterpret_cast<image_device *>(device);
     const fz_rect place = fz_transform_rect(fz_unit_rect, ctm);
-    for (const fz_rect &mask : *reinterpret_cast<image_device *>(device)->masks)
-        if (!fz_is_empty_rect(fz_intersect_rect(mask, place)))
-            return;
-    if (std::find(images.begin(), images.end(), image) == images.end())
-        images.push_back(fz_keep_image(ctx, image));
+    const auto isIn = [=](const std::vector<fz_image *> &list) {
+        return std::any_of(
+            list.begin(), list.end(), [=](fz_image *other) { return isSame(ctx, image, other); });
+    };
+    const bool covered = std::any_of(own->masks->begin(), own->masks->end(),
+        [=](const fz_rect &mask) { return !fz_is_empty_rect(fz_intersect_rect(mask, place)); });
+    if (!isIn(own->images->covered) && (covered || !isIn(own->images->shown)))
+        (covered ? own->images->covered : own->images->shown).push_back(fz_keep_image(ctx, image));
 }
 
 void fillImage(fz_context *ctx, fz_device *device, fz_image *image, fz_matrix ctm, float, fz_color_params)
@@ -34,8 +48,8 @@ void fillMask(fz_context *ctx, fz_device *device, fz_image *image, fz_matrix ctm
 
 } // namespace
 
-void kw_list_page_images(fz_context *ctx, fz_display_list *page, const std::vector<fz_rect> &masks,
-    std::vector<fz_image *> *images)
+void kw_list_page_images(
+    fz_context *ctx, fz_display_list *page, const std::vector<fz_rect> &masks, kw_page_images *images)
 {
     image_device *device = fz_new_derived_device(ctx, image_device);
     device->images = images;
@@ -49,6 +63,14 @@ void kw_list_page_images(fz_context *ctx, fz_display_list *page, const std::vect
     }
     fz_always(ctx) fz_drop_device(ctx, &device->super);
     fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void kw_drop_page_images(fz_context *ctx, kw_page_images *images)
+{
+    for (const auto *list : { &images->covered, &images->shown })
+        for (fz_image *image : *list)
+            fz_drop_image(ctx, image);
+    *images = {};
 }
 
 fz_buffer *kw_image_to_file(fz_context *ctx, fz_image *image, const char **suffix)

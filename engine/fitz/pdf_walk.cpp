@@ -505,7 +505,8 @@ private:
         kw_pdf_read_word(text, &last);
         if (counts && !fits) {
             const int64_t there = end - begin - int64_t(std::string_view("endstream").size()), slip = 4;
-            findings->careless = true;
+            blame(tables.find(facts.length_holder).pack ? 0 : begin, "签章之后追加的数据流没有所说的长度",
+                number);
             findings->has_other_lengths = findings->has_other_lengths
                 || (length > 0 && !facts.has_sum && (length >= there || length < there - slip));
             claimed = length > end - begin ? std::max(claimed, begin + length) : claimed;

@@ -210,6 +210,10 @@ fz_image *newImage(fz_context *ctx, const PictureFile *file, int number)
     const Format &format = formatOf(file);
     if (!format.load)
         return fz_new_image_from_buffer(ctx, file->content);
+    if (file->format == FZ_IMAGE_TIFF)
+        if (fz_image *const scan = kw_new_scan_of_tiff(
+                ctx, file->content->data, file->content->len, number, true))
+            return scan;
     fz_pixmap *pixels = format.load(ctx, file->content->data, file->content->len, number);
     fz_image *image = nullptr;
     fz_try(ctx) image = fz_new_image_from_pixmap(ctx, pixels, nullptr);

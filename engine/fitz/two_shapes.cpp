@@ -4,56 +4,23 @@
 
 #include <ft2build.h>
 #include FT_FREETYPE_H
+#include FT_PARAMETER_TAGS_H
 
 #include <algorithm>
 #include <string>
 
 namespace {
 
-// `is_named`: some readers ask for it by its name.
-bool hasTwo(FT_Face face, FT_ULong letter, bool is_named)
+// Whether tables of the font have another shape than this for a code, or for the letter that it stands for.
+// 0: the first that they have. Fonts of symbols have them beyond 0xF000.
+bool hasOther(FT_Face face, FT_ULong letter, FT_ULong code, FT_UInt known)
 {
-    const int unicode = 0, macintosh = 1, microsoft = 3;
-    FT_UInt known = 0;
-    for (int i = 0; i < face->num_charmaps; ++i) {
-        FT_CharMap table = face->charmaps[i];
-        const int platform = table->platform_id;
-        if ((platform != unicode && platform != macintosh && platform != microsoft)
-            || FT_Set_Charmap(face, table) != 0)
-            continue;
-        FT_UInt shape = FT_Get_Char_Index(face, letter);
-        if (!shape && letter < 0x100) // as fonts of symbols have them
-            shape = FT_Get_Char_Index(face, 0xf000 + letter);
-        if (shape && known && shape != known)
-            return true;
-        known = known ? known : shape;
-    }
-    char name[64] = "";
-    if (is_named && known && FT_HAS_GLYPH_NAMES(face))
-        FT_Get_Glyph_Name(face, known, name, sizeof name);
-    const int named = *name ? fz_unicode_from_glyph_name_strict(name) : 0;
-    return named && named != int(letter);
-}
-
-bool hasTwo(FT_Face face, bool is_named)
-{
-    std::u32string letters = U"零〇一二三四五六七八九十百千万亿壹贰叁肆伍陆柒捌玖拾佰仟不";
-    for (char32_t letter = '!'; letter <= '~'; ++letter)
-        letters += letter == '-' || letter == '\'' || letter == '`' ? '!' : letter; // honest fonts have two
-    return std::any_of(letters.begin(), letters.end(),
-        [=](char32_t letter) { return hasTwo(face, letter, is_named); });
-}
-
-// Whether programs that go by the code's name find another one than those that go by the code.
-bool hasTwo(FT_Face face, FT_ULong code, const char *name)
-{
-    const int ascii = 128, stated = fz_unicode_from_glyph_name_strict(name);
-    FT_UInt known = FT_HAS_GLYPH_NAMES(face) ? FT_Get_Name_Index(face, const_cast<char *>(name)) : 0;
+    const FT_ULong ascii = 128, byte = 256;
     for (int i = 0; i < face->num_charmaps; ++i) {
         const bool isUnicode = face->charmaps[i]->encoding == FT_ENCODING_UNICODE;
-        const FT_ULong letter = isUnicode || stated < ascii ? FT_ULong(std::max(stated, 0)) : 0,
-                       own = isUnicode ? letter : code, symbol = isUnicode ? letter : 0xf000 + code;
-        for (const FT_ULong sought : { letter, own, symbol }) {
+        const bool isSymbol = code && code < byte;
+        for (const FT_ULong sought : { isUnicode || letter < ascii ? letter : 0, isUnicode ? 0 : code,
+                 isSymbol ? 0xf000 + code : 0, isSymbol ? 0xf100 + code : 0, isSymbol ? 0xf200 + code : 0 }) {
             const FT_UInt shape = !sought || FT_Set_Charmap(face, face->charmaps[i]) != 0
                 ? 0
                 : FT_Get_Char_Index(face, sought);
@@ -65,14 +32,17 @@ bool hasTwo(FT_Face face, FT_ULong code, const char *name)
     return false;
 }
 
-// Each time that such a letter is loaded, chance goes on.
+// Whether letters have other points when chance begins elsewhere.
 bool changesByChance(FT_Face face)
 {
-    const int times = std::clamp(4000 / std::max(int(face->num_glyphs), 1), 2, 400); // it may change rarely
-    std::string before; // its points
-    for (FT_UInt glyph = 0; glyph < FT_UInt(face->num_glyphs); ++glyph)
+    const int times = std::clamp(500 / std::max(int(face->num_glyphs), 1), 2, 400); // it may change rarely
+    for (FT_UInt glyph = 0; glyph < FT_UInt(face->num_glyphs); ++glyph) {
+        std::string before;
         for (int i = 0; i < times; ++i) {
-            if (FT_Load_Glyph(face, glyph, FT_LOAD_NO_SCALE) != 0)
+            FT_Int32 seed = 7919 * i + 1;
+            FT_Parameter chance = { FT_PARAM_TAG_RANDOM_SEED, &seed };
+            if (FT_Face_Properties(face, 1, &chance) != 0
+                || FT_Load_Glyph(face, glyph, FT_LOAD_NO_SCALE) != 0)
                 continue;
             const FT_Outline &outline = face->glyph->outline;
             const std::string now(reinterpret_cast<const char *>(outline.points),
@@ -81,23 +51,44 @@ bool changesByChance(FT_Face face)
                 return true;
             before = now;
         }
+    }
     return false;
+}
+
+// Fonts that cannot be read show nothing.
+template <class Look> bool lookInto(fz_context *ctx, fz_buffer *file, const Look &look)
+{
+    bool found = false;
+    fz_var(found);
+    fz_try(ctx) found = kw_with(ctx, fz_new_font_from_buffer(ctx, nullptr, file, 0, 0), fz_drop_font,
+        [=](fz_font *font) { return look(static_cast<FT_Face>(fz_font_ft_face(ctx, font))); });
+    fz_catch(ctx) fz_warn(ctx, "cannot look into a font: %s", fz_caught_message(ctx));
+    return found;
 }
 
 } // namespace
 
-bool kw_has_two_shapes(fz_context *ctx, fz_buffer *file, kw_letters_found found_by, const char *const *names)
+bool kw_has_two_shapes(fz_context *ctx, fz_buffer *file)
 {
-    bool found = false;
-    fz_var(found);
-    const auto look = [=](fz_font *font) {
-        const auto face = static_cast<FT_Face>(fz_font_ft_face(ctx, font));
-        bool two = found_by == BY_CHANCE ? changesByChance(face) : hasTwo(face, found_by == BY_NAME);
-        for (FT_ULong code = 0; names && code < 256; ++code)
-            two = two || (names[code] && hasTwo(face, code, names[code]));
-        return two;
-    };
-    fz_try(ctx) found = kw_with(ctx, fz_new_font_from_buffer(ctx, nullptr, file, 0, 0), fz_drop_font, look);
-    fz_catch(ctx) fz_warn(ctx, "cannot look into a font: %s", fz_caught_message(ctx));
-    return found;
+    static const std::u32string letters = [] {
+        std::u32string all = U"零〇一二三四五六七八九十百千万亿壹贰叁肆伍陆柒捌玖拾佰仟不";
+        for (char32_t letter = '!'; letter <= '~'; ++letter)
+            all += letter == '-' || letter == '\'' || letter == '`' ? '!' : letter; // honest fonts have two
+        return all;
+    }();
+    return lookInto(ctx, file, [](FT_Face face) {
+        return std::any_of(letters.begin(), letters.end(),
+            [=](char32_t letter) { return hasOther(face, letter, letter, 0); });
+    });
+}
+
+bool kw_changes_by_chance(fz_context *ctx, fz_buffer *file) { return lookInto(ctx, file, changesByChance); }
+
+bool kw_has_one_shape(fz_context *ctx, fz_font *font, int code, const char *name, int shown)
+{
+    const auto face = static_cast<FT_Face>(fz_font_ft_face(ctx, font));
+    const int letter = name ? fz_unicode_from_glyph_name_strict(name) : 0;
+    if (name && !FT_IS_SFNT(face)) // 9.6.5.2
+        return FT_Get_Name_Index(face, const_cast<char *>(name)) == FT_UInt(shown);
+    return !hasOther(face, FT_ULong(std::max(letter, 0)), FT_ULong(code), FT_UInt(shown));
 }

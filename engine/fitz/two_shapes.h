@@ -5,12 +5,11 @@
 
 #include "engine/fitz/mupdf.h"
 
-enum kw_letters_found { BY_CODE, BY_NAME, BY_CHANCE };
-
 // Whether a letter has several shapes in this font file, so that the same text says one thing here and
-// another elsewhere. `found_by`: some readers choose by the names of shapes, too; or the letter itself may
-// change. `names`: what a document calls its 256 codes. Never raises: a font that cannot be read shows nothing.
-bool kw_has_two_shapes(fz_context *ctx, fz_buffer *file, kw_letters_found found_by = BY_CODE,
-    const char *const *names = nullptr);
+// another elsewhere; or another one each time. Neither raises: a font that cannot be read shows nothing.
+bool kw_has_two_shapes(fz_context *ctx, fz_buffer *file);
+bool kw_changes_by_chance(fz_context *ctx, fz_buffer *file);
+// Whether all of the font's tables lead to the shape that is shown for a code, which may have a name.
+bool kw_has_one_shape(fz_context *ctx, fz_font *font, int code, const char *name, int shown);
 
 #endif

@@ -8,6 +8,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 struct ofd_xml;      // an element, or a text node (without tag)
 struct ofd_xml_attr; // an attribute, in a chain
@@ -31,9 +32,11 @@ struct kw_xml_place {
     int once = 0; // its number among those that stand there once, below 64; 0: as often as it likes
     int type = 0; // what its own children are asked by
 };
+using kw_xml_values = std::vector<std::pair<std::string_view, std::string_view>>; // by name
 struct kw_xml_schema {
-    kw_xml_place (*place)(int parent, std::string_view name);         // the parent's type; -1: a root
-    bool (*has_value)(std::string_view name, std::string_view value); // of an attribute or element
+    kw_xml_place (*place)(int parent, std::string_view name); // the parent's type; -1: a root
+    // Of all its attributes, or of the element itself, under its own name.
+    bool (*has_values)(std::string_view element, const kw_xml_values &values);
 };
 enum kw_xml_letter {
     XML_IMPROPER = 1,     // no XML, or other characters by its stated encoding: others refuse it, or read it

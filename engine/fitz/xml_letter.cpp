@@ -29,6 +29,8 @@ struct Letter {
     xmlParserCtxtPtr parser = nullptr;
     std::vector<Element> open = {};
     std::string words = {}; // since the latest tag
+    size_t cut = 0, pieces = 0; // where the latest piece of them begins, and how many say something
+    kw_xml_values values = {};
     text ownNamespace = {}; // one for the part: who knows one edition of the standard passes over the others
     bool isProper = true, hasRoot = false;
     int found = 0;
@@ -54,6 +56,7 @@ struct Letter {
         handler.cdataBlock = [](void *letter, const xmlChar *some, int length) {
             of(letter).split();
             of(letter).add(some, length);
+            of(letter).split();
         };
         handler.startElementNs = [](void *letter, const xmlChar *name, const xmlChar *, const xmlChar *uri,
                                      int bindings, const xmlChar **bound, int attributes, int,
@@ -91,17 +94,20 @@ struct Letter {
             fail();
     }
 
-    void check(text name, text value) { found |= schema.has_value(name, value) ? 0 : XML_MISWRITTEN; }
-    void split() // some programs take the first piece of a value for all of it
+    void split() // some programs take the first piece of a text for all of it
     {
-        if (!open.empty())
-            check(open.back().name, "");
+        pieces += words.find_first_not_of(" \t\r\n", cut) != words.npos;
+        cut = words.size();
     }
     void checkWords()
     {
-        if (!open.empty())
-            check(open.back().name, words);
+        split();
+        if (!open.empty()
+            && ((pieces > 1 && open.back().holds_text)
+                || !schema.has_values(open.back().name, { { open.back().name, words } })))
+            found |= XML_MISWRITTEN;
         words.clear();
+        cut = pieces = 0;
     }
 
     void begin(text name, text uri, int bindings, const xmlChar **bound, int attributes, const xmlChar **all)
@@ -110,9 +116,12 @@ struct Letter {
         for (int i = 0; i < bindings && ownNamespace.empty(); ++i)
             if (const text binding = textOf(bound[2 * i + 1]); binding.substr(0, own.size()) == own)
                 ownNamespace = binding;
+        values.clear();
         for (int i = 0; i < attributes; ++i, all += 5) // with prefix, namespace, and the ends of its value
             if (!all[1])
-                check(textOf(all[0]), { reinterpret_cast<const char *>(all[3]), size_t(all[4] - all[3]) });
+                values.push_back(
+                    { textOf(all[0]), { reinterpret_cast<const char *>(all[3]), size_t(all[4] - all[3]) } });
+        found |= schema.has_values(name, values) ? 0 : XML_MISWRITTEN;
 
         Element *const parent = open.empty() ? nullptr : &open.back();
         const kw_xml_place place = schema.place(parent ? parent->type : -1, name);

@@ -66,23 +66,6 @@ fz_buffer *newPacked(fz_context *ctx, const Pixels &pixels, bool filter)
     return packed;
 }
 
-// Photos pack better with filters, drawings without: some rows from the middle tell.
-bool wantsFilter(fz_context *ctx, const Pixels &pixels)
-{
-    if (pixels.step < 1 || pixels.step > 4)
-        return false;
-    Pixels some = pixels;
-    some.rows = std::min<size_t>(pixels.rows, 32);
-    some.data += (pixels.rows - some.rows) / 2 * pixels.length;
-    size_t lengths[2];
-    for (const bool filter : { false, true }) {
-        fz_buffer *packed = newPacked(ctx, some, filter);
-        lengths[filter] = packed->len;
-        fz_drop_buffer(ctx, packed);
-    }
-    return lengths[true] < lengths[false];
-}
-
 // Up to 256 colours and their numbers.
 struct Palette {
     unsigned char colors[256][3];
@@ -228,7 +211,8 @@ void pack(fz_context *ctx, pdf_document *pdf, pdf_obj *added)
             bytes = fewer;
         }
         const Pixels pixels = pixelsOf(ctx, added, bytes);
-        const bool filter = wantsFilter(ctx, pixels);
+        const bool filter = pixels.step >= 1 && pixels.step <= 4
+            && kw_wants_filter(pixels.data, pixels.rows, pixels.length, pixels.step);
         packed = newPacked(ctx, pixels, filter);
         pdf_dict_put(ctx, added, PDF_NAME(Filter), PDF_NAME(FlateDecode));
         if (filter) {
@@ -319,12 +303,26 @@ pdf_obj *addInDeviceColors(fz_context *ctx, pdf_document *pdf, fz_image *image)
         [=](fz_image *shown) { return __real_pdf_add_image(ctx, pdf, shown); });
 }
 
+// Of what is packed by rows that end where they are damaged, or lacks some, each reader makes something else.
+bool isCutOff(fz_context *ctx, const fz_image *image)
+{
+    fz_compressed_buffer *const file = fz_compressed_image_buffer(ctx, const_cast<fz_image *>(image));
+    if (!file || image->imagemask || file->params.type == FZ_IMAGE_JPEG || file->params.type == FZ_IMAGE_JPX)
+        return false;
+    const size_t length = (size_t(image->w) * image->n * image->bpc + 7) / 8 * size_t(image->h);
+    const int predictor = file->params.type == FZ_IMAGE_FLATE ? file->params.u.flate.predictor : 0;
+    return (file->params.type == FZ_IMAGE_FAX && file->params.u.fax.k >= 0)
+        || (predictor > 2 && predictor < 10)
+        || kw_with(ctx, fz_open_image_decomp_stream_from_buffer(ctx, file, nullptr), fz_drop_stream,
+            [=](fz_stream *samples) { return fz_skip(ctx, samples, length) < length; });
+}
+
 thread_local kw_added_images *added_images = nullptr;
 
 pdf_obj *addPacked(fz_context *ctx, pdf_document *pdf, fz_image *image)
 {
     const bool photo = isPhotoWithProfile(ctx, image);
-    const bool converted = !photo && hasOtherColors(ctx, image->colorspace);
+    const bool converted = !photo && (hasOtherColors(ctx, image->colorspace) || isCutOff(ctx, image));
     pdf_obj *added = photo ? addWithProfile(ctx, pdf, image)
         : converted        ? addInDeviceColors(ctx, pdf, image)
                            : __real_pdf_add_image(ctx, pdf, image);
@@ -348,16 +346,34 @@ pdf_obj *addPacked(fz_context *ctx, pdf_document *pdf, fz_image *image)
 
 } // namespace
 
-pdf_obj *kw_pdf_filter_of(fz_context *ctx, pdf_obj *picture)
+static bool isPhoto(fz_context *ctx, pdf_obj *filter)
+{
+    return pdf_name_eq(ctx, filter, PDF_NAME(DCTDecode)) || pdf_name_eq(ctx, filter, PDF_NAME(JPXDecode));
+}
+
+pdf_obj *kw_pdf_filter_of(fz_context *ctx, pdf_document *pdf, pdf_obj *picture)
 {
     pdf_obj *const filter = pdf_dict_get(ctx, picture, PDF_NAME(Filter));
-    return pdf_array_len(ctx, filter) == 1 ? pdf_array_get(ctx, filter, 0) : filter;
+    const int last = pdf_array_len(ctx, filter) - 1;
+    pdf_obj *const own = pdf_array_get(ctx, filter, last);
+    if (last > 0 && isPhoto(ctx, own)) {
+        kw_with(ctx, pdf_load_compressed_stream(ctx, pdf, pdf_to_num(ctx, picture), 0),
+            fz_drop_compressed_buffer,
+            [=](fz_compressed_buffer *file) { pdf_update_stream(ctx, pdf, picture, file->buffer, 1); });
+        pdf_obj *const how = pdf_array_get(ctx, pdf_dict_get(ctx, picture, PDF_NAME(DecodeParms)), last);
+        if (pdf_is_dict(ctx, how))
+            pdf_dict_put(ctx, picture, PDF_NAME(DecodeParms), how);
+        else
+            pdf_dict_del(ctx, picture, PDF_NAME(DecodeParms));
+        pdf_dict_put(ctx, picture, PDF_NAME(Filter), own);
+        return pdf_dict_get(ctx, picture, PDF_NAME(Filter));
+    }
+    return last == 0 ? own : filter;
 }
 
 void kw_pdf_make_plain(fz_context *ctx, pdf_document *pdf, pdf_obj *picture)
 {
-    pdf_obj *const filter = kw_pdf_filter_of(ctx, picture);
-    if (!pdf_name_eq(ctx, filter, PDF_NAME(DCTDecode)) && !pdf_name_eq(ctx, filter, PDF_NAME(JPXDecode)))
+    if (!isPhoto(ctx, kw_pdf_filter_of(ctx, pdf, picture)))
         return;
     kw_with(ctx, pdf_load_raw_stream(ctx, picture), fz_drop_buffer, [=](fz_buffer *file) {
         kw_with(ctx, kw_new_plain_photo(ctx, file), fz_drop_buffer, [=](fz_buffer *plain) {

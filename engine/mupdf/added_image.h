@@ -18,8 +18,9 @@ struct kw_added_images {
 void kw_use_added_images(kw_added_images *images);
 void kw_drop_added_images(fz_context *ctx, kw_added_images *images);
 
-// How its bytes are packed; of several ways one after the other, their list.
-pdf_obj *kw_pdf_filter_of(fz_context *ctx, pdf_obj *picture);
+// How its bytes are packed; of several ways one after the other, their list. A photo that was packed once more
+// loses that first.
+pdf_obj *kw_pdf_filter_of(fz_context *ctx, pdf_document *pdf, pdf_obj *picture);
 // Takes from a photo what its camera has written into it. Whatever becomes a picture of a document has gone
 // through this.
 void kw_pdf_make_plain(fz_context *ctx, pdf_document *pdf, pdf_obj *picture);

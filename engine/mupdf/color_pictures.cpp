@@ -29,6 +29,10 @@ fz_colorspace *kw_new_space_of_picture(
 
 fz_image *__wrap_fz_new_image_from_buffer(fz_context *ctx, fz_buffer *file)
 {
+    const size_t head = 8;
+    if (file->len > head && fz_recognize_image_format(ctx, file->data) == FZ_IMAGE_TIFF)
+        if (fz_image *const fax = kw_new_scan_of_tiff(ctx, file->data, file->len, 0, false))
+            return fax;
     fz_image *image = __real_fz_new_image_from_buffer(ctx, file);
     if (image->w <= 0 || image->h <= 0) { // more than an int
         fz_drop_image(ctx, image);

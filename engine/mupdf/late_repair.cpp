@@ -276,12 +276,21 @@ void __wrap_pdf_repair_xref(fz_context *ctx, pdf_document *pdf)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-// Of what several objects pack, this takes the one with the highest number.
+// Of what several objects pack, this takes the one with the highest number, and what is packed before an
+// object that stands by itself farther behind.
 void __wrap_pdf_repair_obj_stms(fz_context *ctx, pdf_document *pdf)
 {
     kw_with_new<Places>(ctx, [=](Places *places) {
         notePlaces(ctx, pdf, places);
         __real_pdf_repair_obj_stms(ctx, pdf);
+        for (int number = 1; number < int(places->size()); ++number) {
+            const pdf_xref_entry *entry = pdf_get_xref_entry_no_null(ctx, pdf, number);
+            Place &own = (*places)[size_t(number)];
+            if (entry->type == 'o' && own.type == 'n'
+                && own.at < pdf_get_xref_entry_no_null(ctx, pdf, int(entry->ofs))->ofs)
+                own.type = 0;
+        }
+        putBackPlaces(ctx, pdf, *places);
         putBackPacked(ctx, pdf, *places);
         putBackLater(ctx, pdf, *places);
     });

@@ -3,6 +3,7 @@
 #include "engine/fitz/text_map.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <initializer_list>
 #include <utility>
@@ -179,16 +180,16 @@ bool saysFont(const fz_text_span *span, int sign, const kw_sign_letters &letters
         || !glyph->second.compare(0, glyph->second.npos, letters.all, size_t(letters.count));
 }
 
-// Around what has been written of the sign (ISO 32000-2, 14.9.4).
-void state(fz_context *ctx, fz_buffer *out, size_t begin, const kw_sign_letters &letters)
+// Around what has been written of a text (ISO 32000-2, 14.9.4). `letterAt`: 0 behind the last one.
+template <class LetterAt> void state(fz_context *ctx, fz_buffer *out, size_t begin, const LetterAt &letterAt)
 {
     const char start[] = "BT\n";
     const auto first = out->data + begin, end = out->data + out->len,
                text = std::search(first, end, start, start + 3);
     const size_t place = text == end ? begin : size_t(text + 3 - out->data), written = out->len;
     fz_append_string(ctx, out, "/Span<</ActualText<feff");
-    for (int i = 0; i < letters.count; ++i)
-        kw_append_utf16(ctx, out, unsigned(letters.all[i]));
+    for (int i = 0; letterAt(i); ++i)
+        kw_append_utf16(ctx, out, unsigned(letterAt(i)));
     fz_append_string(ctx, out, ">>>BDC\n");
     std::rotate(out->data + place, out->data + written, out->data + out->len);
     fz_append_string(ctx, out, "EMC\n");
@@ -196,6 +197,24 @@ void state(fz_context *ctx, fz_buffer *out, size_t begin, const kw_sign_letters 
 
 // Nobody sees them, and the device divides by their size.
 bool hasNoSize(const fz_text_span *span) { return fz_matrix_expansion(span->trm) < 1e-6f; }
+
+// Where the letters end that stand one below the other, from there on.
+int endOfColumn(const fz_text_span *span, int at)
+{
+    const float size = fz_matrix_expansion(span->trm), farthest = 1.6f * size;
+    const fz_point down = fz_normalize_vector({ span->trm.c, span->trm.d });
+    const fz_text_item *last = &span->items[at];
+    while (++at < span->len) {
+        const fz_text_item *const next = &span->items[at];
+        const float x = next->x - last->x, y = next->y - last->y;
+        if (next->gid >= 0 // else it belongs to the one before
+            && (std::fabs(x * down.y - y * down.x) > size / 4
+                || std::fabs(x * down.x + y * down.y) > farthest))
+            break;
+        last = next->gid >= 0 ? next : last;
+    }
+    return at;
+}
 
 // By `draw`, which gets the text's parts one after the other.
 template <class Draw> void drawText(fz_context *ctx, fz_device *device, const fz_text *text, const Draw &draw)
@@ -209,13 +228,21 @@ template <class Draw> void drawText(fz_context *ctx, fz_device *device, const fz
             fz_text_span part = *span;
             const fz_text piece = { 1, &part, &part };
             part.next = nullptr;
+            part.wmode = 0; // the fonts that it writes know no other, and it takes each letter's room twice
             part.items += drawn;
             part.len = end - drawn;
             drawn = end;
             if (part.len > 0)
                 draw(&piece);
         };
-        for (int next = 0; known && next < span->len;) {
+        while (span->wmode && drawn < span->len) { // readers take each letter for a line
+            const size_t begin = out->len;
+            const fz_text_item *const first = span->items + drawn;
+            const int end = endOfColumn(span, drawn), count = end - drawn;
+            drawTo(end);
+            state(ctx, out, begin, [=](int i) { return i < count ? first[i].ucs : 0; });
+        }
+        for (int next = drawn; known && next < span->len;) {
             const int sign = next;
             const kw_sign_letters letters = kw_letters_of_sign(span, &next);
             if (saysFont(span, sign, letters))
@@ -223,7 +250,7 @@ template <class Draw> void drawText(fz_context *ctx, fz_device *device, const fz
             drawTo(sign);
             const size_t begin = out->len;
             drawTo(next);
-            state(ctx, out, begin, letters);
+            state(ctx, out, begin, [&](int i) { return i < letters.count ? letters.all[i] : 0; });
         }
         drawTo(span->len);
     }

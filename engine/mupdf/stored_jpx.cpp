@@ -99,6 +99,7 @@ kw_photo kw_read_photo(fz_context *ctx, const fz_buffer *file)
         fz_load_jpeg_info(
             ctx, file->data, file->len, &photo.width, &photo.height, &xres, &yres, &colors, &orientation);
         photo.colours = fz_colorspace_n(ctx, colors);
+        photo.guesses = kw_guessed_colours;
     }
     fz_always(ctx) fz_drop_colorspace(ctx, colors);
     fz_catch(ctx) fz_warn(ctx, "the size of a picture is unknown: %s", fz_caught_message(ctx));

@@ -6,6 +6,7 @@
 #include "engine/fitz/tiff_file.h"
 #include "engine/mupdf/color_profile.h"
 #include "engine/mupdf/redirect.h"
+#include "engine/mupdf/stored_jpx.h"
 
 #include <algorithm>
 #include <iterator>
@@ -74,6 +75,83 @@ void checkSize(fz_context *ctx, TIFF *file, size_t size)
     if (row * height / mostOfByte(packing, row) > slack * int64_t(size))
         fz_throw(ctx, FZ_ERROR_GENERIC, "the TIFF picture is said to be %u x %u, which its data never fill",
             width, height);
+}
+
+bool isScan(TIFF *file)
+{
+    uint16_t bits = 1, samples = 1, colours = PHOTOMETRIC_PALETTE;
+    uint32_t length = 0;
+    void *profile = nullptr;
+    TIFFGetFieldDefaulted(file, TIFFTAG_BITSPERSAMPLE, &bits);
+    TIFFGetFieldDefaulted(file, TIFFTAG_SAMPLESPERPIXEL, &samples);
+    TIFFGetField(file, TIFFTAG_PHOTOMETRIC, &colours);
+    return bits == 1 && samples == 1 && colours <= PHOTOMETRIC_MINISBLACK && !TIFFIsTiled(file)
+        && !TIFFGetField(file, TIFFTAG_ICCPROFILE, &length, &profile);
+}
+
+// Packed as PDF documents have it. Null where it is not, or in pieces.
+fz_buffer *newFax(fz_context *ctx, TIFF *file, const unsigned char *data, size_t size)
+{
+    uint16_t packing = COMPRESSION_NONE, order = FILLORDER_MSB2LSB;
+    TIFFGetFieldDefaulted(file, TIFFTAG_COMPRESSION, &packing);
+    TIFFGetFieldDefaulted(file, TIFFTAG_FILLORDER, &order);
+    if (packing != COMPRESSION_CCITTFAX4 || order != FILLORDER_MSB2LSB || TIFFNumberOfStrips(file) != 1)
+        return nullptr;
+    const uint64_t begin = TIFFGetStrileOffset(file, 0), length = TIFFGetStrileByteCount(file, 0);
+    return begin < size && length && length <= size - begin
+        ? fz_new_buffer_from_copied_data(ctx, data + begin, length)
+        : nullptr;
+}
+
+// Its rows, of which the bits that are set are white. Null where some cannot be read.
+fz_buffer *newRows(fz_context *ctx, TIFF *file, int height, bool whiteIsSet)
+{
+    const size_t row = size_t(TIFFScanlineSize64(file)), all = row * size_t(height);
+    fz_buffer *const rows = fz_new_buffer(ctx, all);
+    for (uint32_t i = 0; i < TIFFNumberOfStrips(file) && rows->len < all; ++i) {
+        const tmsize_t count = TIFFReadEncodedStrip(
+            file, i, rows->data + rows->len, tmsize_t(all - rows->len));
+        if (count <= 0)
+            break;
+        rows->len += size_t(count);
+    }
+    if (rows->len < all) {
+        fz_drop_buffer(ctx, rows);
+        return nullptr;
+    }
+    for (size_t i = 0; i < all && !whiteIsSet; ++i)
+        rows->data[i] = static_cast<unsigned char>(~rows->data[i]);
+    return rows;
+}
+
+fz_image *newScan(fz_context *ctx, TIFF *file, const unsigned char *data, size_t size, bool unpacks)
+{
+    checkSize(ctx, file, size);
+    uint16_t colours = PHOTOMETRIC_MINISWHITE;
+    int width = 0, height = 0;
+    TIFFGetField(file, TIFFTAG_PHOTOMETRIC, &colours);
+    TIFFGetField(file, TIFFTAG_IMAGEWIDTH, &width);
+    TIFFGetField(file, TIFFTAG_IMAGELENGTH, &height);
+    if (width <= 0 || height <= 0 || int64_t(width) * height <= kw_most_whole_pixels)
+        return nullptr;
+    const bool whiteIsSet = colours == PHOTOMETRIC_MINISBLACK;
+    fz_buffer *const fax = newFax(ctx, file, data, size),
+                     *const bytes = fax || !unpacks ? fax : newRows(ctx, file, height, whiteIsSet);
+    if (!bytes)
+        return nullptr;
+    fz_compressed_buffer *packed = nullptr;
+    fz_try(ctx) packed = fz_malloc_struct(ctx, fz_compressed_buffer);
+    fz_catch(ctx)
+    {
+        fz_drop_buffer(ctx, bytes);
+        fz_rethrow(ctx);
+    }
+    packed->buffer = bytes;
+    packed->params.type = fax ? FZ_IMAGE_FAX : FZ_IMAGE_RAW;
+    if (fax)
+        packed->params.u.fax = { width, height, -1, 0, 0, 1, whiteIsSet, 0 };
+    return fz_new_image_from_compressed_buffer(
+        ctx, width, height, 1, fz_device_gray(ctx), 96, 96, 0, 0, nullptr, nullptr, packed, nullptr);
 }
 
 bool isMisread(TIFF *file)
@@ -148,6 +226,27 @@ void takeProfile(fz_context *ctx, TIFF *file, fz_pixmap *pixels)
 }
 
 } // namespace
+
+fz_image *kw_new_scan_of_tiff(
+    fz_context *ctx, const unsigned char *data, size_t size, int picture, bool unpacks)
+{
+    checkLists(ctx, data, size);
+    TIFF *const file = kw_open_tiff(data, size, picture);
+    fz_image *scan = nullptr;
+    fz_var(scan);
+    fz_try(ctx)
+    {
+        if (file && isScan(file))
+            scan = newScan(ctx, file, data, size, unpacks);
+    }
+    fz_always(ctx)
+    {
+        if (file)
+            TIFFClose(file);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return scan;
+}
 
 fz_pixmap *__wrap_fz_load_tiff_subimage(fz_context *ctx, const unsigned char *data, size_t size, int page)
 {

@@ -15,6 +15,7 @@
 #include <ctime>
 #include <exception>
 #include <ft2build.h>
+#include <iterator>
 #include <jbig2.h>
 #include <malloc.h>
 #include <mupdf/ucdn.h>
@@ -64,9 +65,9 @@ struct Thread {
     time_t tick;    // of the coarse clock, which costs nothing
     long part;
     int locks, grants;
-    int destroying; // objects that an error passes: MuPDF would leave them, and that error, half done
-    int exceptions; // that were under way when the budget was opened
-    bool late; // it was refused memory because its time is over: making room helps nobody
+    int destroying;   // objects that an error passes: MuPDF would leave them, and that error, half done
+    int exceptions;   // that were under way when the budget was opened
+    bool late;        // it was refused memory because its time is over: making room helps nobody
     int64_t untilEnd; // looks at the clock, for kw_end_budget_after; 0: it counts none
 };
 thread_local Thread own; // finding it takes as long as getting a block: each does so once
@@ -144,8 +145,8 @@ bool isRefused(Thread &thread, int64_t more)
     if (thread.grants && more < forSmall)
         return false;
     thread.late = isOver(thread, 1);
-    const bool isTooMuch
-        = budget.most && more > 0 && budget.taken > budget.most + (more < small ? forSmall : 0);
+    const bool isTooMuch = budget.most && more > 0
+        && budget.taken > budget.most + (more < small ? forSmall : 0);
     return (thread.late || isTooMuch) && !isDestroying(thread);
 }
 
@@ -190,6 +191,14 @@ int unpackInTime(fz_context *ctx, fz_stream *stream, size_t most)
 
 const fz_alloc_context kwpw_allocator = { nullptr, allocate, resize, release };
 
+// Null: it has not used up its budget so far.
+static uint64_t *findExhausted(kw_costs *document)
+{
+    uint64_t *const end = std::end(document->exhausted),
+                    *const found = std::find(document->exhausted, end, document->asked);
+    return document->asked && found < end ? found : nullptr;
+}
+
 kw_budget kw_open_budget(kw_costs *document, fz_context *ctx, double seconds)
 {
     const kw_budget before = own.budget;
@@ -200,8 +209,8 @@ kw_budget kw_open_budget(kw_costs *document, fz_context *ctx, double seconds)
     }
     const int64_t callsCount = 1000; // what callers make of a document is no file
     const auto time = int64_t(seconds * second);
-    own.budget = { leastMemory, 0, processorTime(), time / 6, document && document->exhausted ? 0 : time, 0,
-        nullptr, ctx, 0, false };
+    own.budget = { leastMemory, 0, processorTime(), time / 6, document && findExhausted(document) ? 0 : time,
+        0, nullptr, ctx, 0, false };
     kw_read_file_of(document ? document->read += callsCount : 0);
     own.budget.document = document;
     own.tick = 0;
@@ -214,8 +223,16 @@ kw_budget kw_current_budget() { return own.budget; }
 
 void kw_close_budget(const kw_budget &before)
 {
-    if (!before.most && own.budget.document && own.budget.refusals)
-        ++own.budget.document->exhausted;
+    kw_costs *const document = own.budget.document;
+    if (!before.most && document && document->asked) {
+        const bool isSpent = own.budget.refusals
+            || processorTime() - own.budget.started - own.budget.own > own.budget.left;
+        uint64_t *const known = findExhausted(document);
+        if (isSpent && !known)
+            document->exhausted[document->next++ % std::size(document->exhausted)] = document->asked;
+        else if (!isSpent && known)
+            *known = 0;
+    }
     own.budget.document = before.document;
     own.budget.ctx = before.ctx;
     if (!before.most)

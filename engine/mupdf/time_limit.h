@@ -18,8 +18,12 @@ extern const fz_alloc_context kwpw_allocator;
 
 // Of a document: by these goes what its operations may cost.
 struct kw_costs {
-    int64_t read;  // bytes of all files that it has come from
-    int exhausted; // operations that used up their budget. The next ones get less, so that many end soon, too
+    int64_t read;   // bytes of all files that it has come from
+    uint64_t asked; // what the operation is, and of which page
+    // Those that used up their budget. Who asks the same again gets less, and soon hears the same; whatever
+    // else is asked has all that it had before.
+    uint64_t exhausted[16];
+    unsigned next; // to be replaced there
 };
 // Of a thread, in bytes and in the processor's time.
 struct kw_budget {

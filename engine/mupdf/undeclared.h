@@ -21,6 +21,14 @@ struct kw_color_converter {
 kw_convert_color *fz_lookup_fast_color_converter(fz_context *ctx, fz_colorspace *from, fz_colorspace *to);
 void fz_convert_fast_pixmap_samples(fz_context *ctx, const fz_pixmap *from, fz_pixmap *to, int copy_spots);
 
+struct kw_extract;
+struct kw_extract_buffer;
+struct kw_extract_zip;
+int extract_process(kw_extract *pages, int spacing, int rotation, int images);
+int extract_write(kw_extract *pages, kw_extract_buffer *buffer);
+void extract_end(kw_extract **pages);
+int extract_zip_write_file(kw_extract_zip *zip, const void *data, size_t size, const char *name);
+
 struct kw_html_font_set;
 void fz_add_html_font_face(fz_context *ctx, kw_html_font_set *set, const char *family, int is_bold,
     int is_italic, int is_small_caps, const char *src, fz_font *font);

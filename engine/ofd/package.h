@@ -31,6 +31,7 @@ struct ofd_actions_chain; // read/actions.h
 struct ofd_page_objects;  // edit/objects.h
 struct ofd_snapshot;      // edit/history.h
 struct ofd_history;
+struct ofd_cut; // write/fonts_subset.h
 
 // ---- package parts (read/entry.h) ----
 
@@ -55,6 +56,13 @@ struct ofd_entry {
     // Of a resource file: its elements by kind and ID, made by the first search. A change empties it.
     std::unordered_map<std::string, ofd_xml *> resources;
     fz_buffer *stored = nullptr; // the bytes that xml was parsed from, or last written as: what digests see
+};
+
+// A part that was changed, or deleted, for one writing alone.
+struct ofd_left_out {
+    ofd_entry *entry; // kept
+    ofd_xml *xml;     // as it was; null: it has the same content
+    int state;        // from before; -1: it was not in the cache
 };
 
 // ---- document bodies ----
@@ -177,8 +185,9 @@ struct ofd_document {
     std::unordered_map<std::string, int> names_taken;
     // What deleted pages used, until the next saving: IDs of resources and templates, and resource files.
     std::unordered_set<std::string> deleted_uses, deleted_resources;
-    bool pages_gone, revisions_gone; // since it was opened
-    bool handed_out;                 // a copy that is only made to be saved
+    bool idle_letters; // fonts may have some that no text shows, as the archive's words don't tell
+    ofd_cut *cut;      // while it is written
+    std::vector<ofd_left_out> left_out; // then, too
     // While a sorted copy is made: the parts in the order of reading, an empty name behind each page.
     std::vector<std::string> *read_log;
 
@@ -198,6 +207,9 @@ struct ofd_document {
     std::unordered_map<std::string, ofd_xml *> tag_index; // "%05d%010d" of page ID and object ID
 };
 
+// Whether changes of a page can still be taken back.
+bool ofd_may_come_back(const ofd_document *doc);
+
 // The body's signatures from its Signatures.xml (sign/signatures.h).
 void ofd_parse_signatures_xml(fz_context *ctx, ofd_document *doc, const char *path);
 // A signature that has no stamp shows where the annotation lies that names it, if it covers that.
@@ -213,5 +225,9 @@ void ofd_drop_page_objects(ofd_page *page);
 void ofd_history_drop(fz_context *ctx, ofd_document *doc);
 // Before a part of the package changes, while something records.
 void ofd_record_part(fz_context *ctx, ofd_document *doc, const std::string &path);
+// While fonts are written with fewer letters: whether that changes the part, and what is written of it in
+// place of these bytes, which are taken over.
+bool ofd_is_cut(ofd_document *doc, const std::string &path);
+fz_buffer *ofd_cut_part(fz_context *ctx, ofd_document *doc, const std::string &path, fz_buffer *bytes);
 
 #endif

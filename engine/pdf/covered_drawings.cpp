@@ -260,11 +260,11 @@ void kw_pdf_forget_in_drawings(fz_context *ctx, pdf_document *pdf, int first, co
             ctx, made, [](fz_context *, Work *work) { delete work; },
             [&](Work *work) {
                 for (size_t i = 0; i < pages.size(); ++i) {
-                    if (covered.masked.count(pages[i])) // it was drawn anew
-                        continue;
+                    const bool isAnew = covered.masked.count(pages[i]); // only its fonts have old names
                     work->walk.open.assign(1, { pdf_lookup_page_obj(ctx, pdf, first + int(i)), KIND_PAGE });
                     kw_pdf_find_part(ctx, &work->walk, [&](const kw_pdf_part &part) {
-                        lookAt(ctx, work, part, pages[i]);
+                        if (!isAnew || part.kind == KIND_FONT)
+                            lookAt(ctx, work, part, pages[i]);
                         return false;
                     });
                 }

@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <cmath>
 #include <cstring>
 #include <mupdf/ucdn.h>
 
@@ -98,6 +99,36 @@ fz_point middleOf(const kw_letter &letter)
     return { (box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2 };
 }
 
+// A word while it is read: Latin letters and digits up to a blank or a sign, Chinese letters up to the edge
+// of a mask, too.
+struct Word {
+    std::u32string letters;
+    size_t covered = 0; // of them
+    kw_letter last = {};
+    bool wasCovered = false;
+
+    void add(const kw_letter &letter, const std::u32string &more, bool isCovered, kw_covered_text *to)
+    {
+        const fz_point step = { letter.from.x - last.to.x, letter.from.y - last.to.y };
+        const bool goesOn = !letters.empty() && !more.empty() && isChinese(more[0]) == isChinese(letters[0])
+            && (isCovered == wasCovered || !isChinese(more[0]))
+            && std::hypot(step.x, step.y) < ofd_word_gap(last.code, letter.code, 0) * letter.size;
+        if (!goesOn)
+            end(to);
+        letters += more;
+        covered += isCovered ? more.size() : 0;
+        last = letter;
+        wasCovered = isCovered;
+    }
+    void end(kw_covered_text *to)
+    {
+        if (covered * 2 > letters.size())
+            to->words.insert(letters);
+        letters.clear();
+        covered = 0;
+    }
+};
+
 // The letters below the masks, and where they go on beside them.
 void addLettersBelow(
     fz_context *ctx, fz_display_list *list, const std::vector<fz_rect> &masks, kw_covered_text *covered)
@@ -105,25 +136,31 @@ void addLettersBelow(
     std::u32string &letters = covered->letters;
     bool wasCovered = false;
     char32_t latest = 0;
-    readLetters(
-        ctx,
-        [=](fz_device *device) {
-            fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, nullptr);
-        },
-        [&](const kw_letter &letter) {
-            if (letter.code == ' ')
-                return;
-            const bool isCovered = ofd_is_covered(masks, middleOf(letter));
-            const size_t place = letters.size();
+    const auto add = [&](const kw_letter &letter, Word *word) {
+        const bool isCovered = ofd_is_covered(masks, middleOf(letter));
+        const size_t place = letters.size();
+        if (letter.code != ' ')
             kw_add_letters(&letters, letter.code);
-            const char32_t next = place < letters.size() ? letters[place] : 0;
-            if (isCovered != wasCovered && !isDigit(latest) && !isDigit(next))
-                covered->edges.insert({ latest, next });
-            latest = next;
-            wasCovered = isCovered;
-            if (!isCovered)
-                letters.replace(place, letters.npos, 1, U'\n');
-        });
+        word->add(letter, letters.substr(place), isCovered, covered);
+        if (letter.code == ' ')
+            return;
+        const char32_t next = place < letters.size() ? letters[place] : 0;
+        if (isCovered != wasCovered && !isDigit(latest) && !isDigit(next))
+            covered->edges.insert({ latest, next });
+        latest = next;
+        wasCovered = isCovered;
+        if (!isCovered)
+            letters.replace(place, letters.npos, 1, U'\n');
+    };
+    kw_with_new<Word>(ctx, [&](Word *word) {
+        readLetters(
+            ctx,
+            [=](fz_device *device) {
+                fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, nullptr);
+            },
+            [&](const kw_letter &letter) { add(letter, word); });
+        word->end(covered);
+    });
 }
 
 void addCovered(fz_context *ctx, fz_page *page, int number, kw_covered_text *covered)
@@ -152,12 +189,12 @@ bool shows(fz_context *ctx, const kw_covered_text &covered, int number, const st
         if (isNew)
             readPage(ctx, covered.source, number, [&](fz_page *page) {
                 // Those for the screen are left out as it runs.
-                kw_with(ctx, covered.paper ? kw_new_masks(ctx, page, true) : nullptr,
-                    dropMasks, [=](const std::vector<fz_rect> *masks) {
+                kw_with(ctx, covered.paper ? kw_new_masks(ctx, page, true) : nullptr, dropMasks,
+                    [=](const std::vector<fz_rect> *masks) {
                         readLetters(
                             ctx,
                             [=](fz_device *device) {
-                                kw_run_page_out(ctx, page, device, fz_identity, true, true, !masks);
+                                kw_run_page_out(ctx, page, device, fz_identity, true, true, true);
                             },
                             [=](const kw_letter &letter) {
                                 if (!masks || !ofd_is_covered(*masks, middleOf(letter)))
@@ -273,8 +310,8 @@ void kw_add_letters(std::u32string *letters, int code)
 void kw_find_covered_text(
     fz_context *ctx, fz_document *source, const std::vector<int> &pages, kw_covered_text *covered, bool paper)
 {
-    *covered = { source, paper, { pages.begin(), pages.end() }, {}, {}, {}, {}, {}, {}, {} };
-    for (int number : covered->pages)
+    *covered = { source, paper, { pages.begin(), pages.end() }, {}, {}, {}, {}, {}, {}, {}, {} };
+    for (int number = 1; number <= fz_count_pages(ctx, source); ++number)
         if (kw_may_be_masked(ctx, source, number))
             readPage(ctx, source, number, [=](fz_page *page) { addCovered(ctx, page, number, covered); });
     const std::u32string &letters = covered->letters;

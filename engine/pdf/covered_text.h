@@ -1,5 +1,5 @@
 // What masks cover becomes stars wherever the file says it again, in titles, bookmarks, remarks and names,
-// unless a page that leaves the document shows it all the same.
+// unless a page that leaves the document shows it all the same. So it does where the masked page stays behind.
 //
 // Where a picture is covered, nobody knows what it says: then all of a text that belongs to the page has to
 // be seen there.
@@ -11,7 +11,7 @@
 #include <climits>
 #include <string>
 
-// Finds what masks cover on these pages (from 1) that are about to leave the document. Raises.
+// Finds what masks cover while these pages (from 1) are about to leave the document. Raises.
 void kw_find_covered_text(fz_context *ctx, fz_document *source, const std::vector<int> &pages,
     kw_covered_text *covered, bool paper = false);
 

@@ -168,7 +168,7 @@ bool forgetIn(fz_context *ctx, const kw_covered_text &covered, int page, pdf_obj
                 any |= forgetIn(ctx, covered, page, value, {}, depth + 1);
             continue;
         }
-        const bool toPeople = isOneOf(name, { "Contents", "RC", "T", "Subj" });
+        const bool toPeople = isOneOf(name, { "Contents", "RC", "T", "Subj", "Name" });
         const kw_text_pages pages = toPeople ? kw_text_pages{ page, page } : kw_for_programs;
         any |= kw_with(ctx, fz_strdup(ctx, pdf_to_text_string(ctx, value)), fz_free, [&](char *text) {
             if (!kw_hide_covered(ctx, covered, pages, text))
@@ -210,7 +210,7 @@ void forgetInField(fz_context *ctx, const kw_covered_text &covered, int page, pd
     forgetChoices(ctx, covered, page, field);
     for (int left = 64; pdf_is_dict(ctx, field) && --left;
          field = pdf_dict_get(ctx, field, PDF_NAME(Parent))) {
-        forgetIn(ctx, covered, page, field, { "V", "RV", "DA", "DS", "MK", "Opt", "T" });
+        forgetIn(ctx, covered, page, field, { "V", "RV", "DA", "DS", "Opt", "T" });
         if (kw_tells_covered(
                 ctx, covered, kw_for_programs, pdf_dict_get_text_string(ctx, field, PDF_NAME(T)))) {
             char name[16];
@@ -340,11 +340,24 @@ static void removeHidden(fz_context *ctx, pdf_document *pdf, int number)
     });
 }
 
+// Fields that name one of these get the usual font of whoever shows them.
+static void forgetFormFonts(fz_context *ctx, pdf_document *pdf, const kw_covered_text &covered)
+{
+    pdf_obj *const fonts = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/DR/Font");
+    for (int i = pdf_dict_len(ctx, fonts) - 1; i >= 0; --i) {
+        pdf_obj *const name = pdf_dict_get_key(ctx, fonts, i);
+        if (kw_tells_covered(ctx, covered, kw_for_programs, pdf_to_name(ctx, name)))
+            pdf_dict_del(ctx, fonts, name);
+    }
+}
+
 void kw_pdf_forget_covered(fz_context *ctx, pdf_document *pdf, int first, const std::vector<int> &pages,
     const kw_covered_text &covered, int firstObject)
 {
-    if (!covered.masked.empty())
+    if (!covered.masked.empty()) {
         forgetInRest(ctx, pdf, firstObject, covered);
+        forgetFormFonts(ctx, pdf, covered);
+    }
     for (size_t i = 0; i < pages.size() && !covered.masked.empty(); ++i) {
         removeHidden(ctx, pdf, first + int(i));
         pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, first + int(i)), PDF_NAME(Annots));
@@ -353,9 +366,7 @@ void kw_pdf_forget_covered(fz_context *ctx, pdf_document *pdf, int first, const 
                     *kind = pdf_dict_get(ctx, annot, PDF_NAME(Subtype));
             if (kind == PDF_NAME(Widget))
                 forgetInField(ctx, covered, pages[i], annot);
-            else if (kind == PDF_NAME(FreeText)
-                    ? forgetIn(ctx, covered, pages[i], annot, { "Contents", "RC", "DA", "DS", own_annot_key })
-                    : forgetIn(ctx, covered, pages[i], annot))
+            else if (forgetIn(ctx, covered, pages[i], annot, { "DA" }))
                 pdf_dict_dels(ctx, annot, own_annot_key);
         }
     }

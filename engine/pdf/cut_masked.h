@@ -7,7 +7,7 @@
 
 #include <vector>
 
-// The page (from 0) looks as before, but is a picture as kw_run_page_out has it: nobody can name all the ways
+// The page (from 0) looks as before, but is drawn anew as kw_run_page_out has it: nobody can name all the ways
 // in which drawings, fonts and hidden layers tell of what they draw. Links, fields and annotations beside the
 // masks stay. A page without masks stays as it is, unless it `tells` what others cover; then the answer is
 // false. Raises.

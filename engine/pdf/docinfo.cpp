@@ -122,7 +122,8 @@ void kw_pdf_copy_doc_info(
         char key[32], value[4096] = "";
         snprintf(key, sizeof key, "info:%s", name);
         const bool isDate = !strcmp(name, "CreationDate");
-        if (fz_lookup_metadata(ctx, source, key, value, sizeof value) < 2)
+        if (fz_lookup_metadata(ctx, source, key, value, sizeof value) < 2
+            || (isDate && !covered.masked.empty())) // what is covered may be that day
             continue;
         if (!isDate)
             kw_hide_covered(ctx, covered, kw_whole_document, value);

@@ -25,7 +25,7 @@ const row rows[] = {
     { KIND_CATALOG, "OpenAction", USE_UNKNOWN, KIND_ACTION },
     { KIND_CATALOG, "AA", USE_UNKNOWN, KIND_EVENTS },
     { KIND_CATALOG, "AF", USE_ATTACHES, KIND_DATA },
-    { KIND_CATALOG, "Outlines", USE_APART, KIND_OUTLINE },
+    { KIND_CATALOG, "Outlines", USE_LEADS, KIND_OUTLINE },
     { KIND_CATALOG, "Dests PageLabels Threads", USE_LEADS, KIND_DATA },
     { KIND_CATALOG, "DSS Perms Legal", USE_SIGNS, KIND_DATA },
     { KIND_CATALOG,

@@ -439,12 +439,17 @@ void writePaperMasks(fz_context *ctx, const Making &making, fz_page *page, fz_ma
 {
     if (ofd_page_from_fz_page(page))
         return;
-    const std::vector<fz_rect> *masks = kw_new_masks(ctx, page, true);
+    const std::vector<fz_rect> *const masks = kw_new_masks(ctx, page, true), *seen = nullptr;
     fz_path *path = nullptr;
+    fz_var(seen);
     fz_var(path);
     fz_try(ctx)
     {
+        seen = kw_new_masks(ctx, page);
         for (const fz_rect &mask : *masks) {
+            if (std::any_of(seen->begin(), seen->end(),
+                    [&](const fz_rect &one) { return fz_contains_rect(one, mask); }))
+                continue; // nothing is left below
             path = fz_new_path(ctx);
             fz_rectto(ctx, path, mask.x0, mask.y0, mask.x1, mask.y1);
             const float white = 1;
@@ -462,6 +467,7 @@ void writePaperMasks(fz_context *ctx, const Making &making, fz_page *page, fz_ma
     fz_always(ctx)
     {
         fz_drop_path(ctx, path);
+        delete seen;
         delete masks;
     }
     fz_catch(ctx) fz_rethrow(ctx);
@@ -694,6 +700,10 @@ int ofd_make_pages(
             fz_always(ctx) fz_drop_page(ctx, page);
             fz_catch(ctx) fz_rethrow(ctx);
         }
+        for (ofd_written_font *font : ofd_written_fonts(writer)) // others are found by their names
+            if (font->embed
+                && kw_tells_covered(ctx, ofd_covered_text(writer), kw_for_programs, font->name.c_str()))
+                font->name = "Font" + std::to_string(font->id);
         addOutline(ctx, *making);
         addBookmarks(ctx, *making);
         if (package)
@@ -759,7 +769,8 @@ void ofd_copy_information(fz_context *ctx, ofd_package_writer *writer, fz_docume
             ofd_set_custom_data(ctx, ofd_written_document(writer), name, value);
     };
     kw_each_custom_info(ctx, source, addCustom, writer);
-    if (fz_lookup_metadata(ctx, source, FZ_META_INFO_CREATIONDATE, value, sizeof value) < 2)
+    if (fz_lookup_metadata(ctx, source, FZ_META_INFO_CREATIONDATE, value, sizeof value) < 2
+        || !ofd_covered_text(writer).masked.empty()) // what is covered may be that day
         return;
     const int64_t date = *value == 'D' ? pdf_parse_date(ctx, value) : ofd_parse_time(value);
     if (date > 0)

@@ -245,13 +245,13 @@ void drawPage(fz_context *ctx, kw_pdf_maker *maker, fz_page *page, kw_pdf_field_
         const bool masked = kw_is_masked(ctx, page)
             || kw_draws_covered(ctx, maker->covered, kw_page_number(page));
         // Nobody fills in what he does not see, as below a mask, or what somebody has put a seal to.
-        maker->form = package && package->doc->signatures.empty() && !ofd_is_body_hidden(package)
-                && !masked
+        maker->form = package && package->doc->signatures.empty() && !ofd_is_body_hidden(package) && !masked
             ? kw_open_page_form(ctx, package)
             : nullptr;
         if (maker->form)
             package->stand_in = maker->form->rest;
         list = recordPage(ctx, page, maker->making, masked);
+        maker->partial |= kw_draws_beyond_edge(ctx, list);
         added = kw_pdf_add_drawn_page(ctx, maker, fz_bound_page(ctx, page), list, kw_page_number(page));
         kw_pdf_share_images(ctx, maker->pdf, pdf_dict_get(ctx, added, PDF_NAME(Resources)));
         pdf_insert_page(ctx, maker->pdf, -1, added);
@@ -359,9 +359,9 @@ void drawPages(
         }
         addLinks(ctx, maker, pages, firstPage);
         const int different = int(std::set<int>(pages.begin(), pages.end()).size());
-        const bool whole = different >= fz_count_pages(ctx, source) && !kw_any_masked(ctx, source, pages);
+        const bool whole = different >= fz_count_pages(ctx, source) && !kw_any_masked(ctx, source);
         maker->partial |= !whole;
-        kw_pdf_cut_edges(ctx, maker->pdf, firstPage - 1, int(pages.size()), whole);
+        kw_pdf_cut_edges(ctx, maker->pdf, firstPage - 1, int(pages.size()), !maker->partial);
         kw_pdf_forget_covered(
             ctx, maker->pdf, firstPage - 1, pages, maker->covered, pdf_xref_len(ctx, maker->pdf));
     }
@@ -720,10 +720,28 @@ void kw_pdf_subset_fonts(fz_context *ctx, kw_pdf_maker *maker)
     pdf_empty_store(ctx, maker->pdf); // who has read the pages already knows the fonts as they were
 }
 
+// Few texts need all that a keyboard has.
+static bool isWholeFont(fz_context *ctx, fz_font *font)
+{
+    int sign = '!';
+    while (sign <= '~' && fz_encode_character(ctx, font, sign) > 0)
+        ++sign;
+    return sign > '~';
+}
+
+bool kw_pdf_skips_letters(fz_context *ctx, const kw_pdf_maker *maker)
+{
+    return std::any_of(maker->fonts.begin(), maker->fonts.end(), [=](const auto &font) {
+        const kw_glyph_map &glyphs = font.second.glyphs;
+        return !glyphs.empty() && size_t(glyphs.rbegin()->first) > glyphs.size()
+            && !isWholeFont(ctx, font.second.font);
+    });
+}
+
 void kw_pdf_finish(fz_context *ctx, kw_pdf_maker *maker)
 {
     kw_pdf_subset_fonts(ctx, maker);
-    if (maker->partial)
+    if (maker->partial || kw_pdf_skips_letters(ctx, maker))
         kw_pdf_cut_fonts(ctx, maker->pdf, 0, pdf_count_pages(ctx, maker->pdf));
 }
 

@@ -72,6 +72,9 @@ pdf_obj *kw_pdf_add_drawn_form(fz_context *ctx, kw_pdf_maker *maker, fz_rect bou
 void kw_pdf_make_form(fz_context *ctx, pdf_obj *stream, pdf_obj *resources, fz_rect box);
 // Cuts the fonts of drawn pages down to what they show.
 void kw_pdf_subset_fonts(fz_context *ctx, kw_pdf_maker *maker);
+// Whether letters that nobody draws have left gaps between the numbers of others: programs that embed a part of
+// a font count its letters as they first appear, which tells what was there.
+bool kw_pdf_skips_letters(fz_context *ctx, const kw_pdf_maker *maker);
 // When all pages and what belongs to them are there: the document gets the letters that they show, and
 // nothing of what was left out.
 void kw_pdf_finish(fz_context *ctx, kw_pdf_maker *maker);

@@ -8,15 +8,20 @@
 
 #include <vector>
 
-// The places that are covered on the screen, in points of the page as it is shown; or on `paper` alone.
+// The places that are covered on the screen, or on `paper`, in points of the page as it is shown.
 // The caller deletes them.
 std::vector<fz_rect> *kw_new_masks(fz_context *ctx, fz_page *page, bool paper = false);
-bool kw_is_masked(fz_context *ctx, fz_page *page);                                    // on the screen
-bool kw_any_masked(fz_context *ctx, fz_document *doc, const std::vector<int> &pages); // from 1
+bool kw_is_masked(fz_context *ctx, fz_page *page); // on the screen
+// Whether any page of the document is: then nothing that leaves it may say what that mask covers. `paper`:
+// also by those for paper alone.
+bool kw_any_masked(fz_context *ctx, fz_document *doc, bool paper = false);
 // Without loading it: of a package each page may be that has annotations.
 bool kw_may_be_masked(fz_context *ctx, fz_document *doc, int number);
 // Also those for paper alone.
 bool kw_has_masks(fz_context *ctx, fz_page *page);
+
+// For who prints a page without its annotations: what they cover stays covered.
+void kw_pdf_run_printed_masks(fz_context *ctx, pdf_page *page, fz_device *device);
 
 bool kw_pdf_is_mask(fz_context *ctx, pdf_obj *annot);
 bool kw_pdf_is_paper_mask(fz_context *ctx, pdf_annot *annot);
@@ -52,10 +57,9 @@ void kw_run_covered_annots(fz_context *ctx, fz_page *page, fz_device *device, fz
 // The page's links as kw_link_actions has them, without those below a mask or beyond the page's edge.
 ofd_action *kw_links_beside_masks(fz_context *ctx, fz_document *doc, fz_page *page);
 
-// Runs a page that is to become part of another file; one that cannot be read raises. One with masks becomes
-// a picture of what the screen shows, over those letters that it shows beside the masks; a device that takes
-// no pictures gets these alone. `fields`, `annots`: with the form fields and the annotations beside the
-// masks. `as_picture`: without masks, too.
+// Runs a page that is to become part of another file; one that cannot be read raises. Of one with masks only
+// what the screen shows (shown_page.h); a device that takes no pictures gets the letters alone. `fields`,
+// `annots`: with the form fields and the annotations beside the masks. `as_picture`: the same without masks.
 void kw_run_page_out(fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields = true,
     bool annots = true, bool as_picture = false);
 

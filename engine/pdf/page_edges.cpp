@@ -5,12 +5,14 @@
 #include "engine/fitz/seen_picture.h"
 #include "engine/fitz/take_text.h"
 #include "engine/mupdf/added_image.h"
+#include "engine/ofd/read/page.h"
 #include "engine/ofd/write/picture_file.h"
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/asked_resources.h"
 #include "engine/pdf/cut_fonts.h"
 #include "engine/pdf/cut_masked.h"
 #include "engine/pdf/entries.h"
+#include "engine/pdf/masks.h"
 #include "engine/pdf/save.h"
 
 #include <algorithm>
@@ -31,6 +33,7 @@ using Places = std::set<std::pair<int, int>>; // of letters, in parts of a point
 struct Edges {
     std::vector<Use> uses;                 // on one page
     Places letters;                        // beyond its edge
+    bool cut;                              // there were some on any page
     bool sheets;                           // then also beside the windows that are cut there
     std::map<int, kw_seen_parts> pictures; // of all pages, by the numbers of their objects
     kw_pdf_part_walk walk;
@@ -81,10 +84,11 @@ void takePicture(fz_context *ctx, fz_device *device, fz_image *image, fz_matrix 
         { fz_keep_image(ctx, image), own->tiles ? fz_unit_rect : kw_seen_part(ctm, window) });
 }
 
-void look(fz_context *ctx, fz_page *page, Edges *edges)
+// Looks at what `run(device)` draws on a page of that size.
+template <class Run> void look(fz_context *ctx, fz_rect bounds, Edges *edges, const Run &run)
 {
     EdgeDevice *const own = fz_new_derived_device(ctx, EdgeDevice);
-    own->bounds = fz_bound_page(ctx, page);
+    own->bounds = bounds;
     own->edges = edges;
     kw_take_text<takeText>(&own->super);
     own->super.fill_image = [](fz_context *c, fz_device *device, fz_image *image, fz_matrix ctm, float,
@@ -97,15 +101,46 @@ void look(fz_context *ctx, fz_page *page, Edges *edges)
     own->super.begin_tile = [](fz_context *, fz_device *device, fz_rect, fz_rect, float, float, fz_matrix,
                                 int) { return ++self(device)->tiles * 0; };
     own->super.end_tile = [](fz_context *, fz_device *device) { --self(device)->tiles; };
-    kw_with(ctx, &own->super, fz_drop_device, [=](fz_device *device) {
-        fz_run_page(ctx, page, device, fz_identity, nullptr);
+    kw_with(ctx, &own->super, fz_drop_device, [&](fz_device *device) {
+        run(device);
         fz_close_device(ctx, device);
+    });
+}
+
+void look(fz_context *ctx, fz_page *page, Edges *edges)
+{
+    look(ctx, fz_bound_page(ctx, page), edges,
+        [=](fz_device *device) { fz_run_page(ctx, page, device, fz_identity, nullptr); });
+}
+
+// Whether `look(edges)` has found anything that nobody sees.
+template <class Look> bool reachesBeyond(fz_context *ctx, const Look &look)
+{
+    return kw_with_new<Edges>(ctx, [&](Edges *edges) {
+        bool beyond = false;
+        fz_var(beyond);
+        fz_try(ctx)
+        {
+            look(edges);
+            beyond = !edges->letters.empty();
+            for (const Use &use : edges->uses)
+                beyond = beyond
+                    || (!fz_is_empty_rect(use.seen)
+                        && !kw_is_seen_whole(use.picture->w, use.picture->h, { use.seen }));
+        }
+        fz_always(ctx)
+        {
+            for (const Use &use : edges->uses)
+                fz_drop_image(ctx, use.picture);
+        }
+        fz_catch(ctx) fz_rethrow(ctx);
+        return beyond;
     });
 }
 
 // ---- pictures ----
 
-void addParts(fz_context *ctx, pdf_document *pdf, pdf_obj *page, bool whole, Edges *edges)
+void addParts(fz_context *ctx, pdf_document *pdf, pdf_obj *page, Edges *edges)
 {
     edges->walk = {};
     edges->walk.open.assign(1, { page, KIND_PAGE });
@@ -118,34 +153,50 @@ void addParts(fz_context *ctx, pdf_document *pdf, pdf_obj *page, bool whole, Edg
             if (use.picture == picture)
                 edges->pictures[pdf_to_num(ctx, part.object)].push_back(use.seen);
         fz_drop_image(ctx, picture);
-        if (!whole)
-            kw_pdf_make_plain(ctx, pdf, part.object);
+        kw_pdf_make_plain(ctx, pdf, part.object);
         return false;
     });
 }
 
-// It becomes a JPEG: nothing here packs the other kind.
+// Makes the picture the same as another one.
+void putPicture(fz_context *ctx, pdf_document *pdf, pdf_obj *picture, pdf_obj *other)
+{
+    kw_with(ctx, pdf_load_raw_stream(ctx, other), fz_drop_buffer,
+        [=](fz_buffer *bytes) { pdf_update_stream(ctx, pdf, picture, bytes, 1); });
+    for (pdf_obj *key : { PDF_NAME(Filter), PDF_NAME(DecodeParms), PDF_NAME(Decode), PDF_NAME(ColorSpace),
+             PDF_NAME(BitsPerComponent), PDF_NAME(Width), PDF_NAME(Height), PDF_NAME(SMask),
+             PDF_NAME(SMaskInData) })
+        if (pdf_obj *const value = pdf_dict_get(ctx, other, key))
+            pdf_dict_put(ctx, picture, key, value);
+        else
+            pdf_dict_del(ctx, picture, key);
+}
+
+// It becomes a JPEG: nothing here packs the other kind. One that is transparent by itself keeps its pixels.
 void blankJpeg2000(fz_context *ctx, pdf_document *pdf, pdf_obj *picture, const kw_seen_parts &seen)
 {
     const auto put = [&](fz_pixmap *pixels) {
-        if (pixels->alpha)
-            ofd_throw(ctx, OFD_ERROR_GENERIC, "it is transparent by itself");
         kw_blank_unseen(
             pixels->samples, size_t(pixels->h) * size_t(pixels->stride), pixels->w, pixels->h, seen);
+        if (pixels->alpha)
+            return kw_with(
+                ctx, fz_new_image_from_pixmap(ctx, pixels, nullptr), fz_drop_image, [=](fz_image *image) {
+                    kw_with(ctx, pdf_add_image(ctx, pdf, image), pdf_drop_obj,
+                        [=](pdf_obj *other) { putPicture(ctx, pdf, picture, other); });
+                });
         kw_with(ctx, ofd_new_jpeg(ctx, pixels), fz_drop_buffer,
             [=](fz_buffer *file) { pdf_update_stream(ctx, pdf, picture, file, 1); });
         for (pdf_obj *old : { PDF_NAME(Decode), PDF_NAME(DecodeParms), PDF_NAME(SMaskInData) })
             pdf_dict_del(ctx, picture, old);
         pdf_dict_put(ctx, picture, PDF_NAME(Filter), PDF_NAME(DCTDecode));
-        pdf_dict_put(ctx, picture, PDF_NAME(ColorSpace),
-            pixels->n == 1 ? PDF_NAME(DeviceGray) : PDF_NAME(DeviceRGB));
+        pdf_dict_put(
+            ctx, picture, PDF_NAME(ColorSpace), pixels->n == 1 ? PDF_NAME(DeviceGray) : PDF_NAME(DeviceRGB));
         pdf_dict_put_int(ctx, picture, PDF_NAME(BitsPerComponent), 8);
         pdf_dict_put_int(ctx, picture, PDF_NAME(Width), pixels->w);
         pdf_dict_put_int(ctx, picture, PDF_NAME(Height), pixels->h);
     };
-    kw_with(ctx, pdf_load_image(ctx, pdf, picture), fz_drop_image, [&](fz_image *image) {
-        kw_with(ctx, ofd_new_picture_pixels(ctx, image), fz_drop_pixmap, put);
-    });
+    kw_with(ctx, pdf_load_image(ctx, pdf, picture), fz_drop_image,
+        [&](fz_image *image) { kw_with(ctx, ofd_new_picture_pixels(ctx, image), fz_drop_pixmap, put); });
 }
 
 // Its pixels, in whatever form the file has them.
@@ -158,9 +209,10 @@ void blankPicture(fz_context *ctx, pdf_document *pdf, pdf_obj *picture, const kw
     for (pdf_obj *shape : { PDF_NAME(SMask), PDF_NAME(Mask) })
         if (pdf_is_stream(ctx, pdf_dict_get(ctx, picture, shape)))
             blankPicture(ctx, pdf, pdf_dict_get(ctx, picture, shape), seen);
-    if (pdf_name_eq(ctx, kw_pdf_filter_of(ctx, picture), PDF_NAME(JPXDecode)))
+    pdf_obj *const filter = kw_pdf_filter_of(ctx, pdf, picture);
+    if (pdf_name_eq(ctx, filter, PDF_NAME(JPXDecode)))
         return blankJpeg2000(ctx, pdf, picture, seen);
-    const bool jpeg = pdf_name_eq(ctx, kw_pdf_filter_of(ctx, picture), PDF_NAME(DCTDecode));
+    const bool jpeg = pdf_name_eq(ctx, filter, PDF_NAME(DCTDecode));
     kw_with(ctx, jpeg ? pdf_load_raw_stream(ctx, picture) : pdf_load_stream(ctx, picture), fz_drop_buffer,
         [&](fz_buffer *bytes) {
             if (!jpeg) {
@@ -307,7 +359,7 @@ void removeAnnotsBeyond(fz_context *ctx, fz_page *loaded)
     }
 }
 
-void lookAtPage(fz_context *ctx, pdf_document *pdf, int at, bool whole, Edges *edges)
+void lookAtPage(fz_context *ctx, pdf_document *pdf, int at, Edges *edges)
 {
     edges->letters.clear();
     fz_try(ctx)
@@ -317,7 +369,7 @@ void lookAtPage(fz_context *ctx, pdf_document *pdf, int at, bool whole, Edges *e
             look(ctx, page, edges);
         });
         if (!edges->uses.empty())
-            addParts(ctx, pdf, pdf_lookup_page_obj(ctx, pdf, at), whole, edges);
+            addParts(ctx, pdf, pdf_lookup_page_obj(ctx, pdf, at), edges);
     }
     fz_always(ctx)
     {
@@ -326,6 +378,7 @@ void lookAtPage(fz_context *ctx, pdf_document *pdf, int at, bool whole, Edges *e
         edges->uses.clear();
     }
     fz_catch(ctx) fz_rethrow(ctx);
+    edges->cut |= !edges->letters.empty();
     if (!edges->letters.empty())
         cutText(ctx, pdf, at, &edges->letters);
 }
@@ -334,7 +387,7 @@ void cutEdges(fz_context *ctx, pdf_document *pdf, int first, int count, bool who
 {
     for (int page = first; page < first + count; ++page)
         if (!whole || kw_pdf_may_reach_far(ctx, pdf_lookup_page_obj(ctx, pdf, page)))
-            lookAtPage(ctx, pdf, page, whole, edges);
+            lookAtPage(ctx, pdf, page, edges);
     cutPictures(ctx, pdf, edges);
 }
 
@@ -345,38 +398,31 @@ bool kw_pdf_may_reach_far(fz_context *ctx, pdf_obj *page)
     pdf_obj *const crop = pdf_dict_get_inheritable(ctx, page, PDF_NAME(CropBox));
     const fz_rect sheet = pdf_to_rect(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(MediaBox)));
     // Many programs state the whole sheet as what shows of it.
-    const bool isCropped
-        = crop && (fz_is_empty_rect(sheet) || !fz_contains_rect(pdf_to_rect(ctx, crop), sheet));
+    const bool isCropped = crop
+        && (fz_is_empty_rect(sheet) || !fz_contains_rect(pdf_to_rect(ctx, crop), sheet));
     return isCropped
         || pdf_dict_get(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(Resources)), PDF_NAME(XObject));
 }
 
-void kw_pdf_cut_edges(fz_context *ctx, pdf_document *pdf, int first, int count, bool whole)
+bool kw_pdf_cut_edges(fz_context *ctx, pdf_document *pdf, int first, int count, bool whole)
 {
-    kw_with_new<Edges>(ctx, [=](Edges *edges) { cutEdges(ctx, pdf, first, count, whole, edges); });
+    return kw_with_new<Edges>(ctx, [=](Edges *edges) {
+        cutEdges(ctx, pdf, first, count, whole, edges);
+        return edges->cut;
+    });
 }
 
 bool kw_draws_beyond_edge(fz_context *ctx, fz_page *page)
 {
-    return kw_with_new<Edges>(ctx, [=](Edges *edges) {
-        bool beyond = false;
-        fz_var(beyond);
-        fz_try(ctx)
-        {
-            look(ctx, page, edges);
-            beyond = !edges->letters.empty();
-            for (const Use &use : edges->uses)
-                beyond = beyond
-                    || (!fz_is_empty_rect(use.seen)
-                        && !kw_is_seen_whole(use.picture->w, use.picture->h, { use.seen }));
-        }
-        fz_always(ctx)
-        {
-            for (const Use &use : edges->uses)
-                fz_drop_image(ctx, use.picture);
-        }
-        fz_catch(ctx) fz_rethrow(ctx);
-        return beyond;
+    return reachesBeyond(ctx, [=](Edges *edges) { look(ctx, page, edges); });
+}
+
+bool kw_draws_beyond_edge(fz_context *ctx, fz_display_list *list)
+{
+    return reachesBeyond(ctx, [=](Edges *edges) {
+        look(ctx, fz_bound_display_list(ctx, list), edges, [=](fz_device *device) {
+            fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, nullptr);
+        });
     });
 }
 
@@ -388,9 +434,18 @@ void kw_pdf_cut_sheets(fz_context *ctx, const char *path, bool partial)
             edges->sheets = true;
             cutEdges(ctx, pdf, 0, count, !partial, edges);
         });
-        if (partial)
+        if (partial || pdf_has_unsaved_changes(ctx, pdf))
             kw_pdf_cut_fonts(ctx, pdf, 0, count);
         if (pdf_has_unsaved_changes(ctx, pdf))
             kw_pdf_write_anew(ctx, pdf, path);
     });
+}
+
+bool kw_hides_something(fz_context *ctx, ofd_document *doc, const std::vector<int> &pages)
+{
+    bool hides = kw_any_masked(ctx, &doc->super);
+    for (size_t i = 0; i < pages.size() && !hides; ++i)
+        hides = kw_with(ctx, reinterpret_cast<fz_page *>(ofd_load_page(ctx, doc, pages[i] - 1)), fz_drop_page,
+            [=](fz_page *page) { return page && kw_draws_beyond_edge(ctx, page); });
+    return hides;
 }

@@ -724,7 +724,7 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
     const int before = pdf_count_pages(ctx, pdf), objects = pdf_xref_len(ctx, pdf);
     const bool redacted = kw_pdf_is_redacted(pdf);
     const int different = int(std::unordered_set<int>(pages.begin(), pages.end()).size());
-    const bool masked = kw_any_masked(ctx, &source->super, pages),
+    const bool masked = kw_any_masked(ctx, &source->super),
                whole = different == pdf_count_pages(ctx, source) && !masked;
     for (const int page : pages)
         kw_check_content(ctx, source, page - 1);
@@ -764,14 +764,14 @@ void kw_pdf_import_pages(fz_context *ctx, pdf_document *pdf, int to, pdf_documen
                 if (added)
                     added(ctx, user);
             }
-        kw_pdf_cut_edges(ctx, pdf, to, int(pages.size()), whole);
+        const bool reached = kw_pdf_cut_edges(ctx, pdf, to, int(pages.size()), whole);
         kw_pdf_forget_covered(ctx, pdf, to, pages, *said, objects);
         kw_pdf_labels_imported(ctx, pdf, to, source, pages, *said);
         if (!whole)
             forgetLayers(ctx, pdf, layers, to, int(pages.size()), *said);
         if (covered)
             std::swap(*covered, *said);
-        if (!whole)
+        if (!whole || reached)
             kw_pdf_cut_fonts(ctx, pdf, to, int(pages.size()));
         kw_refuse_remains(ctx);
     }

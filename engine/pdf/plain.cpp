@@ -1,6 +1,7 @@
 #include "engine/pdf/plain.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/lost_pictures.h"
 #include "engine/fitz/progress.h"
 #include "engine/fitz/two_shapes.h"
 #include "engine/mupdf/annot_borders.h"
@@ -14,6 +15,7 @@
 #include "engine/pdf/plain_words.h"
 
 #include <algorithm>
+#include <bitset>
 #include <cmath>
 #include <cstring>
 #include <string_view>
@@ -26,11 +28,13 @@ struct Search;
 struct Kind {
     std::string_view name;
     const char *words;
-    // Of a value: n number, u none below 0, h from 0 to 1, i whole, b yes or no, 0 no, =12@ one of these (@ is
-    // 16), /A/B/ one of these names, [4n] so many, [*n] any number of them, [n,b] these, <Kind> such things by
-    // their names, Kind one of them, * anything, + the same, but no name that leads nowhere, - nothing; & and,
-    // | or. Of an entry: ! it has to be there, ~ other values are only drawn anew. So are entries that aren't
-    // named here, but for those that programs write for themselves (annex E).
+    // Of a value: n number, u none below 0, h from 0 to 1, i whole, b yes or no, 1 yes, 0 no, =12@ one of
+    // these
+    // (@ is 16), /A/B/ one of these names, [4n] so many, [*n] any number of them, [n,b]
+    // these, <Kind> such things by their names, Kind one of them, * anything, + the same, but no name that
+    // leads nowhere, - nothing; & and, | or. Of an entry: ! it has to be there, ~ other values are only drawn
+    // anew. So are entries that aren't named here, but for those that programs write for themselves (annex
+    // E).
     const char *entries;
     int drawn = -1;                             // as which its words are read
     bool (Search::*holds)(pdf_obj *) = nullptr; // what no pattern says
@@ -58,6 +62,8 @@ struct Thing {
     kw_pdf_plainness what = IS_PLAIN;
     std::string rule = {};
     std::vector<int> users = {}; // what draws with it
+    std::bitset<256> letters = {}; // that are seen of a font
+    size_t samples = 0, tags = 0;  // bytes of a picture, and those that tell how its rows are packed
 };
 
 bool isOnPaperAlone(fz_context *ctx, pdf_obj *annot)
@@ -72,6 +78,7 @@ bool isOnPaperAlone(fz_context *ctx, pdf_obj *annot)
 struct Search {
     fz_context *const ctx;
     pdf_document *const pdf;
+    const bool only_doubts;
     std::vector<Thing> things = {};
     std::unordered_map<uint64_t, int> numbers = {}; // by object and kind
     int current = 0;                                // thing that is looked at
@@ -80,6 +87,7 @@ struct Search {
     std::vector<size_t> unusual = {}; // of these
     std::vector<kw_pdf_words> words = {};
     size_t profiles = 0;
+    static constexpr char strange[] = "字体没有说明它的字形";
 
     bool isPlainMask(pdf_obj *mask) { return pdf_is_dict(ctx, get(mask, "G/Group")); } // 11.6.5.2
 
@@ -138,7 +146,8 @@ struct Search {
         case 'b':
             return pdf_is_bool(ctx, value);
         case '0':
-            return !pdf_to_bool(ctx, value);
+        case '1':
+            return (pdf_to_bool(ctx, value) != 0) == (pattern[0] == '1');
         case '-':
             return false;
         case '=':
@@ -199,6 +208,8 @@ struct Search {
                 pattern = patternOf(kinds->entries, key, &mild);
             if (pattern.empty())
                 pattern = patternOf(kind.entries, "*", &mild);
+            if (only_doubts && (pattern.empty() || pattern == "+"))
+                continue;
             const bool isOwn = strpbrk(key, ".:_") || !strncmp(key, "XX", 2),
                        leadsNowhere = pattern != "*" && pdf_is_null(ctx, value);
             // For MuPDF such an entry is there (7.3.10).
@@ -223,9 +234,13 @@ struct Search {
     };
     Colours coloursOf(pdf_obj *space)
     {
-        return kw_with(ctx, pdf_load_colorspace(ctx, space), fz_drop_colorspace, [=](fz_colorspace *all) {
-            return Colours{ fz_colorspace_n(ctx, all), fz_colorspace_is_indexed(ctx, all) != 0 };
+        Colours found = {};
+        kw_draw_if_found(ctx, [&] {
+            kw_with(ctx, pdf_load_colorspace(ctx, space), fz_drop_colorspace, [&](fz_colorspace *all) {
+                found = { fz_colorspace_n(ctx, all), fz_colorspace_is_indexed(ctx, all) != 0 };
+            });
         });
+        return found;
     }
 
     // ---- drawings ----
@@ -266,12 +281,12 @@ struct Search {
             note(thing, IS_DRAWN, wrongColour);
     }
 
-    bool addStored(pdf_obj *content, kw_pdf_stored_text *text)
+    bool addStored(pdf_obj *content, kw_pdf_stored_text *text, bool is_picture)
     {
         bool all = pdf_is_array(ctx, content);
         for (int i = 0; i < pdf_array_len(ctx, content) && all; ++i)
-            all = addStored(pdf_array_get(ctx, content, i), text);
-        return all || kw_pdf_add_stored(ctx, pdf, content, text);
+            all = addStored(pdf_array_get(ctx, content, i), text, false);
+        return all || kw_pdf_add_stored(ctx, pdf, content, text, is_picture);
     }
 
     // What only MuPDF can make out. Others may show what is lost here.
@@ -281,13 +296,20 @@ struct Search {
         pdf_obj *const content = contentOf(thing);
         if (!content)
             return;
+        if (thing.samples) {
+            const size_t there = kw_with(ctx, pdf_open_stream(ctx, content), fz_drop_stream,
+                [&](fz_stream *samples) { return fz_skip(ctx, samples, thing.samples); });
+            if (there < thing.samples)
+                note(drawings[drawing], IS_DRAWN, "图片的数据不完整");
+            return;
+        }
         kw_pdf_take_lost();
         fz_stream *const stream = thing.drawn == DRAWN_PAGE ? pdf_open_contents_stream(ctx, pdf, content)
                                                             : pdf_open_stream(ctx, content);
         fz_buffer *const bytes = kw_with(
             ctx, stream, fz_drop_stream, [this](fz_stream *open) { return kw_read_drawing(ctx, open); });
         words[drawing] = kw_pdf_read_words(
-            { reinterpret_cast<const char *>(bytes->data), bytes->len }, thing.drawn);
+            { reinterpret_cast<const char *>(bytes->data), bytes->len }, thing.drawn, !only_doubts);
         fz_drop_buffer(ctx, bytes);
         if (kw_pdf_take_lost())
             note(drawings[drawing], IS_DRAWN, "绘图内容不完整");
@@ -298,7 +320,7 @@ struct Search {
         pdf_obj *const object = things[size_t(thing)].object;
         if (said.fault)
             note(thing, IS_DRAWN, said.fault);
-        if (said.lost && (things[size_t(thing)].drawn != DRAWN_FONT || hasTwoShapes(object, BY_CHANCE)))
+        if (said.lost && (things[size_t(thing)].drawn != DRAWN_FONT || changesByChance(object)))
             note(thing, IS_SEEN_OTHERWISE, "绘图内容会有遗漏或变化");
         if (said.paints > 1 && pdf_to_bool(ctx, get(object, "Group/K"))) // 11.4.6: many readers mix them
             note(thing, IS_DRAWN, "透明组中的图形互相挖空");
@@ -306,6 +328,10 @@ struct Search {
             note(thing, IS_SEEN_OTHERWISE, things[size_t(thing)].unseen);
         for (const kw_pdf_asked &asked : said.asked)
             lookAtAsked(thing, asked, said.inks);
+        pdf_obj *const fonts = get(things[size_t(thing)].resources, "Font");
+        for (const auto &[name, letters] : said.letters)
+            if (pdf_obj *const font = pdf_dict_gets(ctx, fonts, name.c_str()); font && letters.any())
+                things[size_t(add(thing, font, "Font"))].letters |= letters;
     }
 
     void readDrawings()
@@ -313,10 +339,14 @@ struct Search {
         texts.assign(drawings.size(), {});
         words.assign(drawings.size(), {});
         for (size_t i = 0; i < drawings.size(); ++i)
-            if (!addStored(contentOf(things[size_t(drawings[i])]), &texts[i]))
+            if (!addStored(
+                    contentOf(things[size_t(drawings[i])]), &texts[i], things[size_t(drawings[i])].samples))
                 texts[i].clear();
         unusual = kw_pdf_find_unusual(pdf->file, texts, [this](size_t i, std::string_view text) {
-            words[i] = kw_pdf_read_words(text, things[size_t(drawings[i])].drawn);
+            const Thing &thing = things[size_t(drawings[i])];
+            if (thing.samples)
+                return text.size() > thing.samples + thing.tags; // and its end
+            words[i] = kw_pdf_read_words(text, thing.drawn, !only_doubts);
             return !texts[i].empty();
         });
         for (const size_t i : unusual)
@@ -346,6 +376,43 @@ struct Search {
 
     // ---- what no pattern says ----
 
+    bool isPlainContent(pdf_obj *content) // 7.8.2
+    {
+        if (!pdf_is_stream(ctx, content))
+            note(current, IS_DRAWN, "页面内容不是数据流");
+        return true;
+    }
+
+    // 7.4: all its samples are there, and all readers unpack them in one way. Photos know theirs.
+    void expectSamples(pdf_obj *picture, pdf_obj *packing)
+    {
+        if (is(packing, "DCTDecode") || is(packing, "JPXDecode") || is(packing, "JBIG2Decode"))
+            return;
+        pdf_obj *const all = get(picture, "DecodeParms"),
+                       *const how = pdf_is_array(ctx, all)
+            ? pdf_array_get(ctx, all, pdf_array_len(ctx, all) - 1)
+            : all,
+                       *const colours = get(picture, "ColorSpace");
+        const int predictor = pdf_dict_get_int(ctx, how, PDF_NAME(Predictor)), least = 10; // of those by rows
+        if (is(packing, "ASCII85Decode") || is(packing, "ASCIIHexDecode")
+            || (predictor > 2 && predictor < least)
+            || (is(packing, "CCITTFaxDecode") && pdf_dict_get_int(ctx, how, PDF_NAME(K)) >= 0)
+            || (pdf_is_array(ctx, get(picture, "Filter")) && pdf_is_dict(ctx, all)))
+            note(current, IS_DRAWN, "图片的数据有几种读法");
+        const auto number = [=](const char *key) {
+            return size_t(std::max(pdf_to_int(ctx, get(picture, key)), 0));
+        };
+        const size_t bits = colours ? number("BitsPerComponent") * size_t(coloursOf(colours).count) : 1;
+        Thing &thing = things[size_t(current)];
+        thing.drawn = DRAWN_FORM;
+        thing.tags = predictor < least ? 0 : number("Height");
+        thing.samples = (number("Width") * bits + 7) / 8 * number("Height");
+        if (thing.samples)
+            drawings.push_back(current);
+        else
+            note(current, IS_DRAWN, "图片的数据不完整");
+    }
+
     // 8.9.5.1
     bool isPlainPicture(pdf_obj *picture)
     {
@@ -362,9 +429,15 @@ struct Search {
                         to = pdf_array_get_real(ctx, decode, i + 1);
             isFull = isFull && from + to == full && from * to == 0;
         }
+        if (!only_doubts && pdf_is_stream(ctx, picture))
+            expectSamples(picture, packing);
         if (pdf_to_bool(ctx, get(picture, "ImageMask")))
-            return isFull;
-        if (!isFull)
+            return isFull && !is(packing, "JPXDecode") && !is(packing, "DCTDecode");
+        pdf_obj *const mask = get(picture, "SMask"); // 11.6.5.2: such a one has the same size
+        if (!isFull
+            || (get(mask, "Matte")
+                && (pdf_objcmp(ctx, get(mask, "Width"), get(picture, "Width"))
+                    || pdf_objcmp(ctx, get(mask, "Height"), get(picture, "Height")))))
             note(current, IS_DRAWN, "图片的颜色范围不通用");
         const bool isJpeg = is(packing, "DCTDecode");
         if (!isJpeg && !is(packing, "JPXDecode"))
@@ -382,6 +455,9 @@ struct Search {
             photo = kw_with(ctx, pdf_load_compressed_stream(ctx, pdf, pdf_to_num(ctx, picture), 0),
                 fz_drop_compressed_buffer,
                 [=](const fz_compressed_buffer *coded) { return kw_read_photo(ctx, coded->buffer); });
+        const int wanted = isJpeg || !colours ? photo.colours : coloursOf(colours).count;
+        if (photo.guesses || photo.colours != wanted || (!isJpeg && pdf_is_array(ctx, get(picture, "Mask"))))
+            note(current, IS_DRAWN, "图片没有说明它的颜色");
         return !photo.colours
             || (photo.width == pdf_dict_get_int(ctx, picture, PDF_NAME(Width))
                 && photo.height == pdf_dict_get_int(ctx, picture, PDF_NAME(Height))
@@ -408,15 +484,13 @@ struct Search {
             return fits(what, "ColorSpace");
         if (pdf_obj *const white = get(what, "WhitePoint")) {
             const float x = pdf_array_get_real(ctx, white, 0), z = pdf_array_get_real(ctx, white, 2);
-            const bool isUsual = x > 0.9f && x < 1 && z > 0.8f && z < 1.1f;
-            if (is(kind, "Lab"))
-                return isUsual;
-            if (!isUsual)
+            if (is(kind, "Lab") || x < 0.9f || x > 1 || z < 0.8f || z > 1.1f)
                 note(current, IS_DRAWN, "颜色空间的白色不通用");
         }
         if (pdf_obj *const tint = pdf_array_get(ctx, colours, 3))
             fits(tint, "Tint");
-        if (is(kind, "ICCBased"))
+        if (is(kind, "ICCBased")) {
+            add(current, what, "Profile");
             kw_with(ctx, pdf_load_stream(ctx, what), fz_drop_buffer, [=](const fz_buffer *icc) {
                 fz_colorspace *const space = kw_new_profile_space(
                     ctx, icc->data, icc->len, pdf_dict_get_int(ctx, what, PDF_NAME(N)));
@@ -424,6 +498,7 @@ struct Search {
                 if (!space) // readers choose what to take in its place
                     note(current, IS_DRAWN, "颜色配置文件无法使用");
             });
+        }
         return ++profiles < most
             && kw_with(ctx, pdf_load_colorspace(ctx, colours), fz_drop_colorspace, [=](fz_colorspace *space) {
                    float full[FZ_MAX_COLORS], light[3] = {};
@@ -438,6 +513,8 @@ struct Search {
     // 8.7.3.1: nobody knows which cell lies above the next one.
     bool isPlainTile(pdf_obj *tile)
     {
+        if (only_doubts)
+            return true;
         const fz_rect box = pdf_dict_get_rect(ctx, tile, PDF_NAME(BBox));
         const float slip = 1.001f, across = std::fabs(pdf_dict_get_real(ctx, tile, PDF_NAME(XStep))),
                     down = std::fabs(pdf_dict_get_real(ctx, tile, PDF_NAME(YStep)));
@@ -454,6 +531,8 @@ struct Search {
     // 8.7.4.5: MuPDF knows the colours of 256 places, and mixes them between.
     bool isPlainShading(pdf_obj *shading)
     {
+        if (only_doubts)
+            return true;
         pdf_obj *const functions = get(shading, "Function"), *const decode = get(shading, "Decode"),
                        *const range = decode ? decode : get(shading, "Domain");
         const int last = pdf_array_len(ctx, range) - 1, count = pdf_array_len(ctx, functions);
@@ -520,9 +599,23 @@ struct Search {
         });
     }
 
-    bool hasTwoShapes(pdf_obj *file, kw_letters_found found_by, pdf_obj *differences = nullptr)
+    bool changesByChance(pdf_obj *file)
     {
+        return kw_with(ctx, pdf_load_stream(ctx, file), fz_drop_buffer,
+            [=](fz_buffer *bytes) { return kw_changes_by_chance(ctx, bytes); });
+    }
+
+    // 9.6.5: each code that is seen has one shape in the font file, and this window shows that.
+    bool showsItsLetters(pdf_obj *font, const std::bitset<256> &letters)
+    {
+        const int symbolic = 4, other = 32;
         const char *names[256] = {};
+        pdf_obj *const encoding = get(font, "Encoding"), *const differences = get(encoding, "Differences"),
+                       *const base = get(encoding, "BaseEncoding"),
+                       *const about = get(font, "FontDescriptor");
+        if (get(font, "DescendantFonts") || get(font, "CharProcs"))
+            return true;
+        pdf_load_encoding(names, pdf_to_name(ctx, base ? base : encoding));
         for (int i = 0, code = 0; i < pdf_array_len(ctx, differences); ++i) {
             pdf_obj *const one = pdf_array_get(ctx, differences, i);
             if (pdf_is_name(ctx, one))
@@ -530,42 +623,39 @@ struct Search {
             else
                 code = pdf_to_int(ctx, one);
         }
-        return kw_with(ctx, pdf_load_stream(ctx, file), fz_drop_buffer,
-            [&](fz_buffer *bytes) { return kw_has_two_shapes(ctx, bytes, found_by, names); });
+        return kw_with(ctx, pdf_load_font(ctx, pdf, nullptr, font), pdf_drop_font, [&](pdf_font_desc *shown) {
+            const bool byCodes = (shown->flags & (symbolic | other)) == symbolic;
+            bool fit = shown->is_embedded
+                || !(get(about, "FontFile") || get(about, "FontFile2") || get(about, "FontFile3"));
+            for (int code = 1; code < 256 && fit; ++code)
+                fit = !letters[size_t(code)] || code == ' '
+                    || kw_has_one_shape(ctx, shown->font, byCodes || !names[code] ? code : 0, names[code],
+                        pdf_font_cid_to_gid(ctx, shown, code));
+            return fit;
+        });
     }
 
-    // 9.6.5.4: where codes count, MuPDF may take another table of the font file than it should.
     bool isPlainFont(pdf_obj *font)
     {
-        const int symbolic = 4, other = 32;
         pdf_obj *const inner = pdf_array_get(ctx, get(font, "DescendantFonts"), 0),
                        *const about = get(inner ? inner : font, "FontDescriptor"),
-                       *const file = get(about, "FontFile2");
-        const int flags = pdf_dict_get_int(ctx, about, PDF_NAME(Flags)) & (symbolic | other);
-        const bool isTrueType = is(get(font, "Subtype"), "TrueType");
-        pdf_obj *const compact = get(about, "FontFile3"), *const old = get(about, "FontFile"),
-                       *const names = get(font, "Encoding/Differences"), *const widths = get(font, "Widths"),
-                       *const map = get(inner, "CIDToGIDMap");
+                       *const compact = get(about, "FontFile3"), *const file = get(about, "FontFile2"),
+                       *const old = get(about, "FontFile"), *const widths = get(font, "Widths");
         if (compact)
             add(current, compact, "Program");
-        const int codes = pdf_to_int(ctx, get(font, "LastChar")) - pdf_to_int(ctx, get(font, "FirstChar"));
-        bool isOdd = (widths && pdf_array_len(ctx, widths) <= codes) || !!file + !!compact + !!old > 1
-            || (file && !isTrueType && !is(get(inner, "Subtype"), "CIDFontType2")) // 9.9.1
-            || !isInOrder(get(inner, "W"));
-        const bool isKnown = is(get(font, "BaseFont"), "Symbol") || is(get(font, "BaseFont"), "ZapfDingbats");
-        if (!compact && !file && !old && !isKnown && !get(font, "CharProcs")) { // by readers' own fonts
-            isOdd = isOdd || pdf_is_stream(ctx, map) || (inner && !isOfCollection(font, inner));
-            for (int i = 0; i < pdf_array_len(ctx, names) && !isOdd; ++i) {
-                const char *const name = pdf_to_name(ctx, pdf_array_get(ctx, names, i));
-                isOdd = *name && *name != '.' && !fz_unicode_from_glyph_name_strict(name);
-            }
-        }
-        const bool byCodes = !get(font, "Encoding") || flags == symbolic,
-                   hasTwo = isTrueType && pdf_is_stream(ctx, file)
-            && hasTwoShapes(file, byCodes ? BY_CODE : BY_NAME, byCodes ? names : nullptr);
-        if (isOdd || hasTwo)
-            note(current, IS_DRAWN, "字体没有说明它的字形");
-        return !byCodes || !hasTwo;
+        if (only_doubts)
+            return true;
+        const int codes = pdf_to_int(ctx, get(font, "LastChar")) - pdf_to_int(ctx, get(font, "FirstChar")),
+                  files = !!file + !!compact + !!old;
+        if ((widths && pdf_array_len(ctx, widths) <= codes) || files > 1
+            || (get(font, "CharProcs") && !get(font, "Encoding")) // 9.6.4
+            || (file && !is(get(font, "Subtype"), "TrueType")
+                && !is(get(inner, "Subtype"), "CIDFontType2")) // 9.9.1
+            || !isInOrder(get(inner, "W")) || get(inner, "W2")
+            || (!file && pdf_is_stream(ctx, get(inner, "CIDToGIDMap"))) // 9.7.4.2
+            || (inner && !files && !isOfCollection(font, inner)))
+            note(current, IS_DRAWN, strange);
+        return !old || !changesByChance(old);
     }
 
     // 9.7.4.3: readers take the first or the last width of a letter that has two.
@@ -600,7 +690,9 @@ struct Search {
         const auto isHidden = [&](const char *usage) {
             return pdf_is_ocg_hidden(ctx, pdf, nullptr, usage, layer);
         };
-        if (isHidden("View") != isHidden("")) // some readers go by the lists of layers alone
+        pdf_obj *const all = get(layer, "OCGs");
+        if (isHidden("View") != isHidden("") // some readers go by the lists of layers alone
+            || (pdf_is_array(ctx, all) && !pdf_array_len(ctx, all)))
             note(current, IS_DRAWN, "图层的状态取决于用途");
         return !get(layer, "Usage/Zoom") && !get(layer, "Usage/Language") && !get(layer, "Usage/User")
             && isHidden("View") == isHidden("Print");
@@ -629,6 +721,8 @@ struct Search {
             return;
         if (pdf_obj *const layer = get(annot, "OC"))
             add(page, layer, "Properties");
+        if (pdf_obj *const events = get(annot, "AA"))
+            add(page, events, "Visits");
         const int odd = PDF_ANNOT_IS_NO_ZOOM | (isTurned ? PDF_ANNOT_IS_NO_ROTATE : 0);
         const bool isWidget = type == PDF_ANNOT_WIDGET,
                    isField = isWidget && inherited(PDF_NAME(FT)) && inherited(PDF_NAME(T)),
@@ -692,10 +786,14 @@ struct Search {
         for (size_t looked = 0; looked < things.size();) {
             while (looked < things.size()) {
                 kw_step(ctx, 0, 0);
-                lookAt(int(looked++));
+                if (const int thing = int(looked++); !kw_draw_if_found(ctx, [&] { lookAt(thing); }))
+                    note(thing, IS_DRAWN, "有内容无法读取");
             }
             readDrawings();
         }
+        for (size_t i = 0; i < things.size(); ++i)
+            if (things[i].letters.any() && !showsItsLetters(things[i].object, things[i].letters))
+                note(int(i), IS_DRAWN, strange);
         spread();
         for (const Thing &thing : things)
             if (thing.what && thing.page >= 0)
@@ -707,7 +805,7 @@ struct Search {
 // ---- the list ----
 
 // 11.3.5: all others look otherwise where colours are mixed as inks.
-#define BLENDS "/Normal/Compatible/Multiply/Darken/"
+#define BLENDS "/Normal/Compatible/Multiply/"
 
 const Kind kinds[] = {
     // 7.3.8
@@ -722,9 +820,14 @@ const Kind kinds[] = {
     { "Wishes", "显示方式",
         "ViewArea:/CropBox/ ViewClip:/CropBox/ PrintArea:/CropBox/ PrintClip:/CropBox/ *:*" },
     { "Events", "自动执行的动作", "*:Action" },
-    { "Action", "自动执行的动作", "S:/GoTo/URI/Named/JavaScript/Thread/Trans/ Next:[*Action]|Action *:*" },
+    { "Visits", "自动执行的动作",
+        "PO:Action PC:Action PV:Action PI:Action *:*" }, // the others need a pointer
+    { "Action", "自动执行的动作",
+        "S:/GoTo/Named/JavaScript/Thread/Trans/ N:/NextPage/PrevPage/FirstPage/LastPage/ "
+        "Next:[*Action]|Action *:*" },
     { "Page", "页面", "AA:Events UserUnit:u *:*" },
-    { "Drawing", "页面", "Group:Group *:*", DRAWN_PAGE },
+    { "Drawing", "页面", "Group:Group Contents:[*Content]|Content *:*", DRAWN_PAGE },
+    { "Content", "页面内容", "*:*", -1, &Search::isPlainContent },
     // 7.8.3 and 8.6.5.6
     { "Resources", "资源", "ColorSpace:Defaults *:*" },
     { "Defaults", "默认颜色空间",
@@ -736,7 +839,7 @@ const Kind kinds[] = {
     // 8.4.5, 11.6.5.2 and 11.6.6
     { "ExtGState", "图形状态",
         "Type:* Name:* LW:n ~LC:=02 LJ:n ML:n D:[[0n],n] RI:* ~FL:=0123456789 SM:n SA:* CA:n ca:n AIS:b "
-        "TK:* "
+        "~TK:1 "
         "~BM:" BLENDS "|[*" BLENDS "] "
         "SMask:/None/|Mask TR:/Identity/ TR2:/Identity/Default/ ~OP:b ~op:b OPM:n "
         "UseBlackPtComp:* BG:* BG2:* UCR:* UCR2:* HT:* HTO:*" },
@@ -769,6 +872,7 @@ const Kind kinds[] = {
         "ImageMask:0 Decode:[2n] Interpolate:* Matte:[*n] Name:* StructParent:* ID:* Metadata:*",
         -1, &Search::isPlainPicture },
     { "ColorSpace", "颜色空间", "*:*", -1, &Search::isPlainColour },
+    { "Profile", "颜色配置文件", "~Range:[*=01] *:*" },
     // 8.7.4 and 7.10
     { "Shades", "渐变图案", "Type:* PatternType:n Shading!:Shading Matrix:[6n]" },
     { "Shading", "渐变",
@@ -787,7 +891,7 @@ const Kind kinds[] = {
         "Widths:+ FontDescriptor:+ Encoding:Encoding ToUnicode:* DescendantFonts:[1*] CharProcs:<Letter> "
         "Resources:Resources FontBBox:* FontMatrix:[6n]",
         -1, &Search::isPlainFont },
-    { "Encoding", "字体编码", "Type:* BaseEncoding:* Differences:+" },
+    { "Encoding", "字体编码", "Type:* BaseEncoding:* Differences:+ ~Length:-" },
     { "Program", "字体", "*:*", DRAWN_FONT },
     // 8.11
     { "Properties", "图层", "OCGs:[*Properties]|Properties ~VE:- ~P:/AnyOn/ *:*", -1, &Search::isPlainLayer },
@@ -795,9 +899,10 @@ const Kind kinds[] = {
 
 } // namespace
 
-void kw_pdf_find_odd(fz_context *ctx, pdf_document *pdf, kw_pdf_oddities *found, int first, int last)
+void kw_pdf_find_odd(
+    fz_context *ctx, pdf_document *pdf, kw_pdf_oddities *found, int first, int last, bool only_doubts)
 {
-    Search *const made = new Search{ ctx, pdf };
+    Search *const made = new Search{ ctx, pdf, only_doubts };
     kw_with(
         ctx, made, [](fz_context *, Search *search) { delete search; },
         [=](Search *search) { search->lookAtAll(first, last, found); });
@@ -807,7 +912,7 @@ int kw_pdf_doubt_pages(fz_context *ctx, pdf_document *pdf, bool has_signed, kw_f
 {
     return kw_with_new<kw_pdf_oddities>(ctx, [=](kw_pdf_oddities *odd) {
         int first = 0;
-        kw_pdf_find_odd(ctx, pdf, odd);
+        kw_pdf_find_odd(ctx, pdf, odd, 1, INT_MAX, true);
         for (const kw_pdf_odd &one : *odd) {
             if (one.what < IS_MASKED || (one.drawing && !has_signed))
                 continue;
@@ -816,28 +921,5 @@ int kw_pdf_doubt_pages(fz_context *ctx, pdf_document *pdf, bool has_signed, kw_f
                 one.page ? kw_page_place(one.page) : std::string() });
         }
         return first;
-    });
-}
-
-bool kw_pdf_is_one_sided(fz_context *ctx, pdf_obj *annot)
-{
-    return isOnPaperAlone(ctx, annot) || kw_with_new<kw_pdf_part_walk>(ctx, [=](kw_pdf_part_walk *walk) {
-        walk->open = { { pdf_dict_get(ctx, annot, PDF_NAME(OC)), KIND_LAYER },
-            { pdf_dict_get(ctx, annot, PDF_NAME(AP)), KIND_LOOKS } };
-        return kw_pdf_find_part(ctx, walk, [=](const kw_pdf_part &part) {
-            return part.kind == KIND_LAYER
-                && !strncmp(pdf_dict_get_name(ctx, part.object, PDF_NAME(Type)), "OC", 2);
-        });
-    });
-}
-
-bool kw_pdf_shows_or_hides(fz_context *ctx, pdf_obj *outline)
-{
-    return kw_with_new<kw_pdf_part_walk>(ctx, [=](kw_pdf_part_walk *walk) {
-        walk->open.push_back({ outline, KIND_OUTLINE });
-        return kw_pdf_find_part(ctx, walk, [=](const kw_pdf_part &part) { // 12.6.4.11 and 12.6.4.13
-            const char *const does = pdf_dict_get_name(ctx, part.object, PDF_NAME(S));
-            return part.kind == KIND_ACTION && (!strcmp(does, "Hide") || !strcmp(does, "SetOCGState"));
-        });
     });
 }

@@ -26,17 +26,13 @@ struct kw_pdf_odd {
 };
 using kw_pdf_oddities = std::vector<kw_pdf_odd>;
 
-// Adds all that isn't plain. `first` to `last`: these pages alone. It may raise.
-void kw_pdf_find_odd(
-    fz_context *ctx, pdf_document *pdf, kw_pdf_oddities *found, int first = 1, int last = INT_MAX);
+// Adds all that isn't plain. `first` to `last`: these pages alone; `only_doubts`: what is drawn anew may be
+// left out. It may raise.
+void kw_pdf_find_odd(fz_context *ctx, pdf_document *pdf, kw_pdf_oddities *found, int first = 1,
+    int last = INT_MAX, bool only_doubts = false);
 
 // The same as doubts of who has signed it, page by page; those are left out that a first seal puts right, as
 // long as nobody `has_signed`. Answers the first such page, from 1, or 0. It may raise.
 int kw_pdf_doubt_pages(fz_context *ctx, pdf_document *pdf, bool has_signed, kw_findings *found);
-
-// Whether that annotation shows something on paper alone, or with a layer. It may raise.
-bool kw_pdf_is_one_sided(fz_context *ctx, pdf_obj *annot);
-// Whether actions below an entry of the outline show or hide something. It may raise.
-bool kw_pdf_shows_or_hides(fz_context *ctx, pdf_obj *outline);
 
 #endif

@@ -3,6 +3,7 @@
 #include "engine/fitz/pdf_words.h"
 #include "engine/fitz/util.h"
 
+#include <array>
 #include <cctype>
 #include <cmath>
 #include <unordered_map>
@@ -37,9 +38,9 @@ const Operator operators[] = {
     { "DDDDDD", OnPage, "cm" },
     { "N", OnPage, "Do", "XObject" },
     { "N", OnPage, "sh", "Shading" },
-    { "C", Anywhere, "w" },
+    { "C", Anywhere, "w M" },
     { "A", Anywhere, "J j" },
-    { "D", Anywhere, "M i Tc Tw Tz TL Ts" },
+    { "D", Anywhere, "i Tc Tw Tz TL Ts" },
     { "aD", Anywhere, "d" },
     { "N", Anywhere, "gs", "ExtGState" },
     { "N", Anywhere, "ri MP BMC" },
@@ -82,15 +83,22 @@ constexpr uint32_t keyOf(std::string_view word)
 
 const Operator *findOperator(uint32_t key)
 {
-    static const auto all = [] {
-        std::unordered_map<uint32_t, const Operator *> table;
+    const auto placeOf = [](uint32_t word) { return size_t(word * 2654435761u >> 22); };
+    static const auto all = [=] {
+        std::array<std::pair<uint32_t, const Operator *>, 1024> table = {};
         for (const Operator &each : operators)
-            for (const std::string_view name : kw_split(each.names, ' '))
-                table.emplace(keyOf(name), &each);
+            for (const std::string_view name : kw_split(each.names, ' ')) {
+                size_t place = placeOf(keyOf(name));
+                while (table[place].first)
+                    place = (place + 1) % table.size();
+                table[place] = { keyOf(name), &each };
+            }
         return table;
     }();
-    const auto found = all.find(key);
-    return found == all.end() ? nullptr : found->second;
+    size_t place = placeOf(key);
+    while (all[place].first && all[place].first != key)
+        place = (place + 1) % all.size();
+    return all[place].second;
 }
 
 // "66&667" and "4s" are no slips of programs, as "0.-5", "1,5" and "1e-5" are.
@@ -128,14 +136,15 @@ struct Matrix {
 
 class Reader {
 public:
-    Reader(std::string_view words, kw_pdf_drawn drawn)
+    Reader(std::string_view words, kw_pdf_drawn drawn, bool by_the_letter)
         : drawing(words)
         , text(words, 0, words.size())
         , kind(drawn)
         , isLetter(drawn == DRAWN_LETTER)
+        , isStrict(by_the_letter)
     {
         if (kind == DRAWN_PAGE)
-            now.colours[0] = now.colours[1] = "DeviceGray", now.is_light[0] = now.is_light[1] = false;
+            now.colours[0] = now.colours[1] = "DeviceGray", now.is_pale[0] = now.is_pale[1] = false;
     }
 
     kw_pdf_words read()
@@ -155,6 +164,7 @@ public:
                 result.lost = result.lost || (!known && !mayBe && isLetter); // there MuPDF may end
                 result.torn = result.torn || (!known && isCertain && !mayBe && hasWrongBit(word()));
                 count = 0;
+                letters.reset();
             }
         }
         note(count || in_text || clip || !pieces.empty() ? wrongPlace
@@ -173,9 +183,11 @@ private:
         Matrix matrix;
         std::string_view colours[2], font; // names; of lines, and of all else; empty: as around the drawing
         int letters = 0;                   // how they are drawn
+        std::bitset<256> *shown = nullptr; // those of the font
         bool is_round = false;             // so lines end
         double width = 1;                  // theirs, on the page
-        bool is_light[2] = { true, true }; // and hide what lies below; nobody knows the colours around
+        bool is_pale[2] = { true, true };  // so that they hide what lies below; nobody knows those around
+        bool is_open[2] = {};              // a space without a colour, which readers choose
     };
     static const int most = 33;
     static constexpr double farthest = 2e6; // an eighth of a point is lost there
@@ -186,8 +198,9 @@ private:
     kw_pdf_text text;
     kw_pdf_token token; // the latest word
     kw_pdf_drawn kind;
-    const bool isLetter;
+    const bool isLetter, isStrict;
     kw_pdf_words result;
+    std::bitset<256> letters; // of the operands
     Operand operands[most] = {};
     int count = 0, mayBe = 0;                               // `mayBe`: unknown words
     bool in_text = false, clip = false;                     // the path waits for being painted
@@ -226,6 +239,22 @@ private:
         return at < word().end();
     }
 
+    void noteLetters() // 7.3.4
+    {
+        const std::string_view all = word();
+        const int base = token.kind == KW_DIGITS ? 16 : 8;
+        for (size_t i = 1; i + 1 < all.size(); ++i) {
+            const bool isEscaped = base == 8 && all[i] == '\\';
+            i += isEscaped;
+            if (base == 16 || (isEscaped && isdigit((unsigned char)all[i]))) {
+                const std::string digits(all.substr(i, base == 16 ? 2 : 3));
+                letters.set(strtoul(digits.c_str(), nullptr, base) & 255);
+                i += digits.size() - 1;
+            } else
+                letters.set((unsigned char)all[i]);
+        }
+    }
+
     char readNumber()
     {
         const size_t longest = 40;
@@ -250,11 +279,15 @@ private:
             name = word().substr(1);
             return name.size() <= kw_pdf_longest_name ? 'N' : char(Fault);
         case KW_STRING:
+            if (isStrict)
+                noteLetters();
             return word().back() == ')' && !hasBareReturn() ? 's' : char(Fault);
         case KW_DIGITS:
-            return word().back() == '>' && std::all_of(word().begin() + 1, word().end() - 1, isDigit)
-                ? 's'
-                : char(Fault);
+            if (word().back() != '>' || !std::all_of(word().begin() + 1, word().end() - 1, isDigit))
+                return Fault;
+            if (isStrict)
+                noteLetters();
+            return 's';
         case KW_OPEN_LIST:
         case KW_OPEN_DICT:
             return readInner(token.kind == KW_OPEN_LIST ? KW_CLOSE_LIST : KW_CLOSE_DICT);
@@ -334,52 +367,47 @@ private:
             points.push_back(reach(x + (corner & 1 ? width : 0), y + (corner & 2 ? height : 0)));
     }
 
-    // What is drawn in one unit, in colours of its own.
-    void findThinThing()
+    void findThinThing() // what is drawn in one unit
     {
-        const bool isLight = std::exchange(now.is_light[0], true);
         pieces.push_back(0);
         goRound(0, 0, 1, 1);
         findHair(true);
-        now.is_light[0] = isLight;
         points.clear();
         pieces.clear();
     }
 
     bool isPoint() const { return !pieces.empty() && pieces.back() + 1 == points.size(); } // alone
 
-    // Adds what is thinner than a printer's pixel to the places where it lies. Dark ink is seen where little
-    // of it is.
+    // Adds the path, or its last piece, to the places where it is thinner than a printer's pixel.
     void findHair(bool fills)
     {
-        const double largest = 14400, faint = now.is_light[!fills] ? 1 : 2.5; // of pages, in points (C.2)
-        for (size_t piece = 0; piece < pieces.size(); ++piece) {
-            const size_t begin = pieces[piece],
-                         end = piece + 1 < pieces.size() ? pieces[piece + 1] : points.size();
-            double area = 0, outline = 0, width = now.width;                        // the area twice
-            const auto at = [=](size_t i) { return points[i == end ? begin : i]; }; // what is filled closes
-            const auto lengthTo = [=](size_t i) {
-                return std::hypot(at(i).x - at(i - 1).x, at(i).y - at(i - 1).y);
-            };
-            for (size_t i = begin + 1; i <= end && fills; ++i) {
-                const Point first = at(begin), from = at(i - 1), to = at(i);
+        const double largest = 14400; // of pages, in points (C.2)
+        for (size_t piece = 0; piece < pieces.size() && isStrict; ++piece) {
+            std::vector<Point> line(points.begin() + ptrdiff_t(pieces[piece]),
+                piece + 1 < pieces.size() ? points.begin() + ptrdiff_t(pieces[piece + 1]) : points.end());
+            if (fills)
+                line.push_back(line.front());
+            double area = 0, length = 0;
+            for (size_t i = 1; i < line.size(); ++i) {
+                const Point first = line[0], from = line[i - 1], to = line[i];
                 area += (from.x - first.x) * (to.y - first.y) - (from.y - first.y) * (to.x - first.x);
-                outline += lengthTo(i);
-                width = std::fabs(area) / outline;
+                length += std::hypot(to.x - from.x, to.y - from.y);
             }
-            const bool isSeen = width >= thin || (!fills && width > 0 && !now.is_light[1]);
-            for (size_t i = begin + 1; i < end + fills && !isSeen; ++i)
-                for (double from = 0, length = std::min(lengthTo(i), largest); from < length; from += side) {
-                    const double part = (from + side / 2) / length,
-                                 added = std::min(side, length - from) / (1 + fills),
-                                 x = at(i - 1).x + (at(i).x - at(i - 1).x) * part,
-                                 y = at(i - 1).y + (at(i).y - at(i - 1).y) * part;
+            const double width = fills ? std::fabs(area) / length : now.width; // the area twice, both sides
+            const bool isSeen = width >= thin || (!fills && width > 0 && !now.is_pale[1]);
+            for (size_t i = 1; i < line.size() && !isSeen; ++i) {
+                const Point from = line[i - 1], to = line[i];
+                const double part = std::hypot(to.x - from.x, to.y - from.y), steps = std::ceil(part / side);
+                for (double step = 0.5; step < std::min(steps, largest / side); ++step) {
+                    const double x = from.x + (to.x - from.x) * step / steps,
+                                 y = from.y + (to.y - from.y) * step / steps;
                     if (std::max(std::fabs(x), std::fabs(y)) > largest)
                         continue;
                     Hair &here = hair[int(std::floor(x / side)) * 10000 + int(std::floor(y / side))];
-                    here.length += added;
-                    here.area += added * width * faint;
+                    here.length += part / steps / (1 + fills);
+                    here.area += part / steps / (1 + fills) * width * (now.is_pale[!fills] ? 1 : 2.5); // seen
                 }
+            }
         }
     }
 
@@ -400,14 +428,12 @@ private:
         std::string_view &space = now.colours[isLine];
         const bool isNamed = count && operands[count - 1].kind == 'N';
         const int numbers = count - isNamed;
-        const double pale = 0.8;
-        const auto all = [&](const auto &are) { return std::all_of(operands, operands + numbers, are); };
-        now.is_light[isLine] = numbers && all([=](const Operand &one) {
-            return numbers == 4 ? one.value < 1 - pale : one.value > pale;
-        });
+        now.is_pale[isLine] = std::all_of(operands, operands + numbers,
+            [=](const Operand &one) { return numbers == 4 ? one.value < 0.2 : one.value > 0.8; });
         const bool isBlack = count == 4 && operands[3].value == 1
             && std::all_of(operands, operands + 3, [](const Operand &one) { return one.value == 0; });
         result.inks = result.inks || isNamed || *found.operands == 'c' || (count == 4 && !isBlack);
+        now.is_open[isLine] = isNamed && *found.operands == 'N' && name.substr(0, 6) != "Device";
         if (*found.operands != 'c') {
             space = isNamed ? name : devices[std::min(count, 4)];
             return fit(found.operands);
@@ -416,12 +442,20 @@ private:
             ask("Pattern", name, numbers);
         else if (!space.empty())
             ask("ColorSpace", space, count, operands[0].value != std::floor(operands[0].value));
-        return count && all([](const Operand &one) { return one.kind <= 'D'; });
+        return count
+            && std::all_of(operands, operands + numbers, [](const Operand &one) { return one.kind <= 'D'; });
     }
 
     const char *use(const Operator &found, uint32_t key)
     {
         const bool isPath = found.part >= BeginsPath;
+        if (isPath && !isStrict) { // its slips are only drawn anew
+            result.paints += found.part == Paints && key != 'n';
+            for (int i = 0; i + 1 < count; i += 2)
+                reach(operands[i].value + (i && key == keyOf("re") ? operands[0].value : 0),
+                    operands[i + 1].value + (i && key == keyOf("re") ? operands[1].value : 0));
+            return nullptr;
+        }
         if (found.part == Colours && kind == DRAWN_STENCIL)
             return "由别处着色的图案或字形自带颜色";
         if (found.part == Colours ? !setColour(found, char(key >> 8 ? key >> 8 : key) < 'a')
@@ -445,6 +479,8 @@ private:
         result.paints += paints;
         result.inks = result.inks
             || (paints && ((fills && now.colours[0].empty()) || (strokes && now.colours[1].empty())));
+        if (paints && ((fills && now.is_open[0]) || (strokes && now.is_open[1])))
+            return "颜色空间中没有指定颜色"; // 8.6.5 and 8.6.6
         if (paints && kind == DRAWN_CELL && now.colours[0].empty() && now.colours[1].empty())
             return "图案的颜色取决于它所在的绘图内容";
         switch (found.part) {
@@ -477,6 +513,8 @@ private:
             return isClip || isDot ? wrongPlace : nullptr;
         }
         case InText:
+            if (now.shown)
+                *now.shown |= letters;
             if (count == 2 || count == 6)
                 reach(operands[count - 2].value, operands[count - 1].value);
             if (now.letters && !now.font.empty() && result.paints)
@@ -510,11 +548,11 @@ private:
             ++result.paints;
             result.inks = true;
             findThinThing();
-        {
-            const char *const fault = passPicture();
-            isCertain = isCertain && !fault;
-            return fault;
-        }
+            {
+                const char *const fault = passPicture();
+                isCertain = isCertain && !fault;
+                return fault;
+            }
         case keyOf("Do"):
         case keyOf("sh"):
             ++result.paints;
@@ -535,12 +573,11 @@ private:
             return least < 0 || largest == 0 ? wrongOperands : nullptr;
         case keyOf("Tf"):
             now.font = name;
+            now.shown = &result.letters[std::string(name)];
             break;
         case keyOf("Tr"):
-            if (in_text && now.letters > 3 && by(0) < 4) // 9.3.6: MuPDF shows no more letters then
-                return wrongPlace;
             now.letters = int(by(0));
-            break;
+            return now.letters > 3 ? "文字用作剪切路径" : nullptr; // 9.3.6: readers cut otherwise
         case keyOf("BDC"):
         case keyOf("DP"):
             if (operands[1].kind == 'N')
@@ -602,10 +639,10 @@ private:
 
 } // namespace
 
-kw_pdf_words kw_pdf_read_words(std::string_view drawing, kw_pdf_drawn kind)
+kw_pdf_words kw_pdf_read_words(std::string_view drawing, kw_pdf_drawn kind, bool by_the_letter)
 {
     const char chance[] = { 12, 23 }; // the operator "random"
     kw_pdf_words font;
     font.lost = kind == DRAWN_FONT && memmem(drawing.data(), drawing.size(), chance, sizeof chance);
-    return kind == DRAWN_FONT ? font : Reader(drawing, kind).read();
+    return kind == DRAWN_FONT ? font : Reader(drawing, kind, by_the_letter).read();
 }

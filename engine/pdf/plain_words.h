@@ -3,6 +3,8 @@
 #ifndef ENGINE_PDF_PLAIN_WORDS_H
 #define ENGINE_PDF_PLAIN_WORDS_H
 
+#include <bitset>
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -26,7 +28,9 @@ struct kw_pdf_words {
     int paints = 0;              // how often
     bool inks = false;           // in colours that overprint may change: others than black, gray and RGB
     std::vector<kw_pdf_asked> asked; // mostly once each
+    std::map<std::string, std::bitset<256>> letters; // the bytes of its text, by the names of their fonts
 };
-kw_pdf_words kw_pdf_read_words(std::string_view drawing, kw_pdf_drawn kind);
+// `by_the_letter`: else what others may see otherwise is enough.
+kw_pdf_words kw_pdf_read_words(std::string_view drawing, kw_pdf_drawn kind, bool by_the_letter = false);
 
 #endif

@@ -226,7 +226,7 @@ void fail(fz_device *device) { *reinterpret_cast<probe_device *>(device)->fails 
 void checkFonts(fz_context *ctx, fz_device *device, const fz_text *text)
 {
     for (const fz_text_span *span = text->head; span; span = span->next) {
-        if (span->wmode || fz_font_t3_procs(ctx, span->font) || !pdf_font_writing_supported(span->font))
+        if (fz_font_t3_procs(ctx, span->font) || !pdf_font_writing_supported(span->font))
             fail(device);
     }
 }
@@ -266,7 +266,9 @@ pdf_obj *kw_pdf_draw_form(
 {
     *toPage = fz_make_matrix(1, 0, 0, -1, bounds.x0, bounds.y1);
     pdf_obj *form = kw_pdf_add_drawn_form(ctx, &sheets->maker, bounds, list);
-    fz_try(ctx) holdBack(ctx, sheets, pdf_dict_getp(ctx, form, "Resources/Font"));
+    fz_try(ctx) for (const auto &font : sheets->maker.fonts) // also of drawings within it
+        kw_with(ctx, pdf_new_indirect(ctx, sheets->maker.pdf, font.first, 0), pdf_drop_obj,
+            [=](pdf_obj *object) { holdBack(ctx, sheets, object); });
     fz_catch(ctx)
     {
         pdf_drop_obj(ctx, form);
@@ -395,6 +397,11 @@ void kw_pdf_close_sheets(fz_context *ctx, kw_pdf_sheets *sheets)
     fz_write_printf(ctx, out, "trailer\n<</Size %d/Root %d 0 R/Info %d 0 R>>\nstartxref\n%ld\n%%%%EOF\n",
         int(sheets->offsets.size()), root, info, xref);
     fz_close_output(ctx, out);
+}
+
+bool kw_pdf_skips_letters(fz_context *ctx, const kw_pdf_sheets *sheets)
+{
+    return kw_pdf_skips_letters(ctx, &sheets->maker);
 }
 
 void kw_pdf_drop_sheets(fz_context *ctx, kw_pdf_sheets *sheets)

@@ -28,6 +28,8 @@ void kw_pdf_sheet_add_image(fz_context *ctx, kw_pdf_sheets *sheets, fz_image *im
 
 // Ends the file. Without this it is none.
 void kw_pdf_close_sheets(fz_context *ctx, kw_pdf_sheets *sheets);
+// As kw_pdf_maker has it (make_pdf.h).
+bool kw_pdf_skips_letters(fz_context *ctx, const kw_pdf_sheets *sheets);
 void kw_pdf_drop_sheets(fz_context *ctx, kw_pdf_sheets *sheets);
 
 // Whether MuPDF's PDF device can write all that the list shows. It leaves out the rest without a word.

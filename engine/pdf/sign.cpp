@@ -170,7 +170,6 @@ pdf_document *renew(fz_context *ctx, pdf_document *original, pdf_document *copy,
         if (!job->odd.empty() || !sound)
             refuse(ctx, job, job->refusal);
         job->refusal = nullptr;
-        kw_pdf_state_samples(ctx, pdf);
         return pdf_keep_document(ctx, pdf);
     });
 }
@@ -188,8 +187,6 @@ pdf_document *openCopy(fz_context *ctx, pdf_document *pdf, signing *job)
         }
         if (!sound || !job->odd.empty())
             return renew(ctx, pdf, copy, job);
-        if (isFirst)
-            kw_pdf_state_samples(ctx, copy);
         return pdf_keep_document(ctx, copy);
     });
 }

@@ -10,7 +10,6 @@
 #include "engine/pdf/entries.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/names_in_drawing.h"
-#include "engine/pdf/plain.h"
 #include "engine/pdf/sign_records.h"
 
 #include <algorithm>
@@ -99,7 +98,6 @@ struct comparison {
     const kw_pdf_value_judge *judge;
     int64_t end;                   // of the old state
     bool same_file;                // the document is as its file is
-    bool draws_anew;               // programs are asked to draw fields from their values, and were not before
     std::unordered_set<int> pages; // only these are, whatever else calls itself one
     std::unordered_set<uint64_t> seen; // pairs that were found the same, or are being compared
     std::vector<uint64_t> fresh;       // since the last result
@@ -109,10 +107,9 @@ struct comparison {
     std::unordered_set<int> own_drawings; // of the field that is compared
     name_set new_names;                   // of resources
     sign_rights rights;
+    int page;         // that is compared
     int changed_page; // from 1
     std::vector<int> commented_pages;
-    // Object numbers, on the page that is compared. What is drawn anew has changed in nothing else.
-    std::vector<int> comments, changed, drawn_anew;
 };
 
 int meaningOf(kw_pdf_use use)
@@ -160,7 +157,13 @@ bool sameBytes(fz_context *ctx, const comparison *all, pdf_obj *older, pdf_obj *
         ctx, pdf_load_raw_stream_number(ctx, all->old, old), fz_drop_buffer, [=](fz_buffer *first) {
             return kw_with(
                 ctx, pdf_load_raw_stream_number(ctx, all->now, now), fz_drop_buffer, [=](fz_buffer *second) {
-                    return first->len == second->len && !memcmp(first->data, second->data, first->len);
+                    const std::string_view one(reinterpret_cast<char *>(first->data), first->len),
+                        other(reinterpret_cast<char *>(second->data), second->len),
+                        &longer = one.size() > other.size() ? one : other;
+                    const size_t length = std::min(one.size(), other.size());
+                    return one.substr(0, length) == other.substr(0, length) // a repair adds the line's end
+                        && longer.size() <= length + 2
+                        && longer.find_first_not_of("\r\n", length) == one.npos;
                 });
         });
 }
@@ -347,15 +350,6 @@ int judgeSignature(fz_context *ctx, const comparison *all, pdf_obj *annot)
     return id && pdf_to_num(ctx, annot) && (*all->judge)(id) > all->end ? 0 : int(PDF_PAGES_CHANGED);
 }
 
-// The icon of a note is small, and hides a few letters at most wherever it stands.
-bool isNote(fz_context *ctx, pdf_obj *annot)
-{
-    const float most = 36; // points
-    const fz_rect box = pdf_dict_get_rect(ctx, annot, PDF_NAME(Rect));
-    return pdf_name_eq(ctx, pdf_dict_get(ctx, annot, PDF_NAME(Subtype)), PDF_NAME(Text))
-        && box.x1 - box.x0 <= most && box.y1 - box.y0 <= most;
-}
-
 int judgeNewAnnot(fz_context *ctx, comparison *all, pdf_obj *annot)
 {
     if (all->rights.closes && hasPlace(ctx, annot))
@@ -364,11 +358,8 @@ int judgeNewAnnot(fz_context *ctx, comparison *all, pdf_obj *annot)
         if (pdf_to_num(ctx, annot) && kw_pdf_only_hides(ctx, all->now, annot))
             return PDF_MASKED;
         const char *type = pdf_dict_get_name(ctx, annot, PDF_NAME(Subtype));
-        if (!pdf_to_num(ctx, annot) || kw_pdf_entry_of(KIND_ANNOT_TYPES, type).use != USE_COMMENTS
-            || kw_pdf_is_one_sided(ctx, annot))
+        if (!pdf_to_num(ctx, annot) || kw_pdf_entry_of(KIND_ANNOT_TYPES, type).use != USE_COMMENTS)
             return PDF_PAGES_CHANGED;
-        if (!isNote(ctx, annot))
-            all->comments.push_back(pdf_to_num(ctx, annot));
         return PDF_COMMENTED;
     }
     if (isSigned(ctx, annot))
@@ -444,21 +435,17 @@ bool isForReading(fz_context *ctx, pdf_obj *field)
 int compareField(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 {
     const bool isSeal = isSignatureField(ctx, old);
-    const int number = pdf_to_num(ctx, now);
-    if (isSeal && !isSigned(ctx, old) && isSigned(ctx, now)) {
-        all->changed.push_back(number);
-        return all->rights.closes ? int(PDF_PAGES_CHANGED) : judgeSignature(ctx, all, now);
-    }
+    if (isSeal && !isSigned(ctx, old) && isSigned(ctx, now)) // its place may have hidden something
+        return all->rights.closes ? int(PDF_PAGES_CHANGED)
+                                  : judgeSignature(ctx, all, now)
+                | (kw_pdf_is_seen(ctx, all->old, all->page, old) ? PDF_CHANGED_OTHERWISE : 0);
     all->own_drawings.clear();
     int found = compare(ctx, all, old, now, KIND_FIELD);
     if (!found && asksForNewNames(ctx, all, all->own_drawings))
         found = PDF_FILLED_IN;
-    if (!found && all->draws_anew && !isSeal)
-        all->drawn_anew.push_back(number);
     if (!(found & PDF_FILLED_IN))
         return found;
-    all->changed.push_back(number);
-    return all->rights.closes || !number || isSeal || isLocked(ctx, all, old)
+    return all->rights.closes || !pdf_to_num(ctx, now) || isSeal || isLocked(ctx, all, old)
         ? int(PDF_PAGES_CHANGED)
         : found | (isForReading(ctx, old) ? PDF_CHANGED_OTHERWISE : 0);
 }
@@ -522,27 +509,7 @@ int compareAnnots(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
                                     : compare(ctx, all, before, annot, KIND_ANNOT);
         place += known;
     }
-    bool isAgain = false; // one that comes once more is no new comment
-    for (int i = 0; i < count; ++i)
-        isAgain = isAgain
-            || std::count(
-                all->comments.begin(), all->comments.end(), pdf_to_num(ctx, pdf_array_get(ctx, old, i)));
-    return place == count && !isAgain ? found : int(PDF_PAGES_CHANGED);
-}
-
-// What lies over the page, or no longer.
-int compareLooks(fz_context *ctx, comparison *all, int page)
-{
-    const std::vector<int> &comments = all->comments, &changed = all->changed, &anew = all->drawn_anew;
-    if ((!comments.empty() && kw_pdf_is_covered_by(ctx, all->now, page, comments))
-        || (!anew.empty() && !kw_pdf_fields_say_the_same(ctx, all->old, all->now, page, anew)))
-        return PDF_PAGES_CHANGED;
-    // Fields may look otherwise. But text that they have hidden must not come to light, nor go.
-    const bool hides = !changed.empty()
-        && (kw_pdf_is_covered_by(ctx, all->now, page, changed, all->old)
-            || kw_pdf_is_covered_by(ctx, all->old, page, changed, all->now));
-    // Programs ask for fields to be drawn anew when they have filled in some.
-    return (hides ? int(PDF_CHANGED_OTHERWISE) : 0) | (anew.empty() ? 0 : PDF_FILLED_IN);
+    return place == count ? found : int(PDF_PAGES_CHANGED);
 }
 
 // Programs write down what holds anyway.
@@ -563,6 +530,7 @@ bool sameSheet(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 
 int comparePage(fz_context *ctx, comparison *all, int number)
 {
+    all->page = number;
     pdf_obj *now = pdf_lookup_page_obj(ctx, all->now, number),
             *old = pdf_lookup_page_obj(ctx, all->old, number);
     if (!old || !now) // other programs may find it
@@ -572,12 +540,9 @@ int comparePage(fz_context *ctx, comparison *all, int number)
             pdf_dict_get_inheritable(ctx, now, PDF_NAME(Resources)), KIND_RESOURCES);
     if (found & PDF_PAGES_CHANGED || (old != now && !sameSheet(ctx, all, old, now)))
         return PDF_PAGES_CHANGED;
-    all->comments.clear();
-    all->changed.clear();
-    all->drawn_anew.clear();
-    found |= compareAnnots(
-        ctx, all, pdf_dict_get(ctx, old, PDF_NAME(Annots)), pdf_dict_get(ctx, now, PDF_NAME(Annots)));
-    return found & PDF_PAGES_CHANGED ? found : found | compareLooks(ctx, all, number);
+    return found
+        | compareAnnots(
+            ctx, all, pdf_dict_get(ctx, old, PDF_NAME(Annots)), pdf_dict_get(ctx, now, PDF_NAME(Annots)));
 }
 
 // ---- the document ----
@@ -601,31 +566,33 @@ int compareOtherForms(fz_context *ctx, comparison *all)
     return found && (all->rights.closes || !all->rights.locks.empty()) ? int(PDF_PAGES_CHANGED) : found;
 }
 
-// Files may come, but none that was there may go or become another one.
 int compareFiles(fz_context *ctx, comparison *all, const char *tree)
 {
     return kw_with(ctx, pdf_new_name(ctx, tree), pdf_drop_obj, [=](pdf_obj *name) {
         return kw_with(ctx, pdf_load_name_tree(ctx, all->old, name), pdf_drop_obj, [=](pdf_obj *old) {
             return kw_with(ctx, pdf_load_name_tree(ctx, all->now, name), pdf_drop_obj, [=](pdf_obj *now) {
-                int found = 0;
-                for (int i = 0; i < pdf_dict_len(ctx, old); ++i)
-                    found |= compare(ctx, all, pdf_dict_get_val(ctx, old, i),
-                        pdf_dict_get(ctx, now, pdf_dict_get_key(ctx, old, i)), KIND_DATA);
-                return found || pdf_dict_len(ctx, old) != pdf_dict_len(ctx, now)
-                    ? found | PDF_ATTACHED | (all->rights.certifies ? PDF_PAGES_CHANGED : 0)
-                    : 0;
+                return !compare(ctx, all, old, now, KIND_DATA) ? 0
+                    : all->rights.certifies                    ? int(PDF_PAGES_CHANGED)
+                                                               : int(PDF_ATTACHED);
             });
         });
     });
 }
 
-// Bookmarks may change, but a click on them must not bring to light what the signer has not seen.
+// A click on new bookmarks must not bring to light what the signer has not seen (12.6.4.11, 12.6.4.13).
 int compareOutlines(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 {
-    old = pdf_dict_get(ctx, old, PDF_NAME(Outlines));
-    now = pdf_dict_get(ctx, now, PDF_NAME(Outlines));
-    return kw_pdf_shows_or_hides(ctx, now) && compare(ctx, all, old, now, KIND_DATA) ? PDF_CHANGED_OTHERWISE
-                                                                                     : 0;
+    pdf_obj *const outlines = pdf_dict_get(ctx, now, PDF_NAME(Outlines));
+    const bool shows = kw_with_new<kw_pdf_part_walk>(ctx, [=](kw_pdf_part_walk *walk) {
+        walk->open.push_back({ outlines, KIND_OUTLINE });
+        return kw_pdf_find_part(ctx, walk, [=](const kw_pdf_part &part) {
+            const std::string_view does = pdf_dict_get_name(ctx, part.object, PDF_NAME(S));
+            return does == "Hide" || does == "SetOCGState";
+        });
+    });
+    return shows && compare(ctx, all, pdf_dict_get(ctx, old, PDF_NAME(Outlines)), outlines, KIND_DATA)
+        ? PDF_CHANGED_OTHERWISE
+        : 0;
 }
 
 // Else anybody could refer to what another field has signed, and paint his own picture.
@@ -672,8 +639,9 @@ int compareDocuments(fz_context *ctx, comparison *all, int id)
 {
     pdf_obj *old = pdf_dict_get(ctx, pdf_trailer(ctx, all->old), PDF_NAME(Root)),
             *now = pdf_dict_get(ctx, pdf_trailer(ctx, all->now), PDF_NAME(Root));
-    all->draws_anew = drawsValues(ctx, all->old) != drawsValues(ctx, all->now);
     int found = sameProtection(ctx, all) ? 0 : PDF_PAGES_CHANGED;
+    if (drawsValues(ctx, all->old) != drawsValues(ctx, all->now)) // programs ask for that who fill in fields
+        found |= PDF_FILLED_IN;
     const auto go = [&](auto step) { found |= found & PDF_PAGES_CHANGED ? 0 : step(); };
     go([&] { return comparePages(ctx, all); }); // first: all else only names them
     go([&] { return compareSignature(ctx, all, id); });

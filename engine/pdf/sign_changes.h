@@ -8,12 +8,12 @@
 #include <vector>
 
 enum kw_pdf_change {
-    PDF_PAGES_CHANGED = 1, // or what belongs to them; then only this is told, and PDF_ATTACHED
+    PDF_PAGES_CHANGED = 1, // or what belongs to them; then only this is told
     PDF_COMMENTED = 2,
     PDF_FILLED_IN = 4,
     PDF_CHANGED_OTHERWISE = 8, // nobody knows whether that shows
     PDF_CERTIFIED = 16,        // the signer says what may be done, and that was kept to
-    PDF_ATTACHED = 32,         // files; with PDF_PAGES_CHANGED, one that was signed is another one now
+    PDF_ATTACHED = 32,         // files, or taken some away
     PDF_MASKED = 64,           // by masks of this program, which say nothing themselves
 };
 

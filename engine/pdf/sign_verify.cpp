@@ -241,8 +241,7 @@ void judgeChanges(fz_context *ctx, pdf_document *pdf, ofd_provider *provider, kw
     };
     signature->open_parts = signedEnd(checked) < pdf->file_size ? KWPW_OPEN_LATER_STATE : 0;
     if (changes & PDF_PAGES_CHANGED) {
-        found->push_back({ changes & PDF_ATTACHED ? int(FILES_EXCHANGED) : int(KWPW_PAGES_CHANGED), {},
-            kw_pages_place(own.changed_pages) });
+        found->push_back({ KWPW_PAGES_CHANGED, {}, kw_pages_place(own.changed_pages) });
         return;
     }
     if (own.changes.untold)
@@ -254,6 +253,8 @@ void judgeChanges(fz_context *ctx, pdf_document *pdf, ofd_provider *provider, kw
     if (changes & PDF_COMMENTED)
         found->push_back({ COMMENTED_LATER, {}, kw_pages_place(own.changed_pages) });
     add(PDF_MASKED, MASKED);
+    if (!own.later.empty())
+        found->push_back({ SEALED_LATER, "之后又加盖了签章，其图案不受该签章保护" });
     if (signature->open_parts)
         found->push_back({ SAVED_LATER, "签章之后文件又保存过新的版本，页面内容没有改变" });
     if (changes & PDF_FILLED_IN)

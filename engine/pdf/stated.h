@@ -7,7 +7,5 @@
 // In a `copy` that was just written of the document: what is seen of annotations gets looks that stand on the
 // page, at any zoom and on paper. It may raise.
 void kw_pdf_state_looks(fz_context *ctx, pdf_document *shown, pdf_document *copy);
-// Pictures that are too short, or not packed by the letter, get the samples that are shown. It may raise.
-void kw_pdf_state_samples(fz_context *ctx, pdf_document *pdf);
 
 #endif

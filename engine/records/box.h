@@ -12,6 +12,11 @@ inline fz_rect ofd_box_rect(const ofd_box &box)
 {
     return fz_make_rect(box.x, box.y, box.x + box.w, box.y + box.h);
 }
+inline ofd_box ofd_rect_box(fz_rect rect) // empty for an empty one
+{
+    return fz_is_empty_rect(rect) ? ofd_box()
+                                  : ofd_box{ rect.x0, rect.y0, rect.x1 - rect.x0, rect.y1 - rect.y0 };
+}
 
 // Where something stands once the page is turned back by so many quarters of a circle, clockwise as its text
 // was turned: then that runs level.

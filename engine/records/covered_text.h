@@ -1,5 +1,5 @@
-// What masks cover on the pages of one document that leave it. Letters are as they are compared, without
-// blanks and signs.
+// What masks cover on all pages of a document, some of which leave it. Letters are as they are compared,
+// without blanks and signs.
 #ifndef ENGINE_RECORDS_COVERED_TEXT_H
 #define ENGINE_RECORDS_COVERED_TEXT_H
 
@@ -17,6 +17,7 @@ struct kw_covered_text {
     std::u32string letters;
     std::vector<size_t> order;                     // of all places in them, by what follows there
     std::set<std::pair<char32_t, char32_t>> edges; // letters side by side, one of them covered
+    std::set<std::u32string> words;                // of which a mask covers the most part
     // What was asked for: the letters that a page shows, and whether any page without masks shows some.
     mutable std::map<int, std::u32string> read;
     mutable std::map<std::u32string, bool> shown;

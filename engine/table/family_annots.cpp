@@ -8,6 +8,7 @@
 #include "engine/ofd/run/image.h"
 #include "engine/ofd/run/path_data.h"
 #include "engine/ofd/run/resources.h"
+#include "engine/pdf/masks.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/kind.h"
 #include "engine/table/page_list.h"
@@ -118,6 +119,14 @@ kwpw_result kwpw_annot_notify(kwpw_annot *annot)
 int kwpw_document_has_screen_masks(kwpw_document *doc)
 {
     return kwpw_ask(doc, __func__, 0, ofd_has_screen_masks);
+}
+
+int kwpw_document_has_masks(kwpw_document *doc)
+{
+    bool any = false;
+    if (kwpw_count_pages(doc) > 0)
+        kwpw_guard(doc, __func__, [&](fz_context *ctx) { any = kw_any_masked(ctx, doc->doc, true); });
+    return any;
 }
 
 // ---- flags ----

@@ -105,10 +105,7 @@ bool mustBeMade(kwpw_document *doc, const char *pages)
         return true;
     bool hides = false;
     kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-        hides = kw_any_masked(ctx, doc->doc, chosen);
-        for (size_t i = 0; i < chosen.size() && isPackage(doc) && !hides; ++i)
-            hides = kw_with(ctx, kwpw_load_fz_page(ctx, doc, chosen[i]), fz_drop_page,
-                [=](fz_page *page) { return kw_draws_beyond_edge(ctx, page); });
+        hides = isPackage(doc) ? kw_hides_something(ctx, doc->ofd, chosen) : kw_any_masked(ctx, doc->doc);
     });
     return hides;
 }

@@ -5,6 +5,7 @@
 #include "engine/fitz/packed_image.h"
 #include "engine/mupdf/layer_rules.h"
 #include "engine/ofd/sign/signatures.h"
+#include "engine/pdf/covered_text.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/fonts.h"
 #include "engine/pdf/masks.h"
@@ -19,6 +20,7 @@
 
 #include <algorithm>
 #include <map>
+#include <memory>
 #include <set>
 #include <unistd.h>
 #include <vector>
@@ -33,8 +35,9 @@ struct kwpw_sheets {
     bool ownsDoc;       // none: there are only pictures
     kw_pdf_sheets *sheets;
     std::string path;
-    std::set<int> printed; // pages that the file has as they are
-    bool reaches;          // some of them may draw beyond their edge
+    bool reaches;                             // some pages may draw beyond their edge
+    bool covers;                              // some have masks
+    std::unique_ptr<kw_covered_text> covered; // by masks for paper; null: nobody has asked
 
     std::map<int, bool> plain; // pages that were looked at
     int ahead = 1;             // how many are looked at next
@@ -44,7 +47,8 @@ struct kwpw_sheets {
     int page;
     unsigned flags;
     float dpi;
-    bool hasForms; // the page stands in the file as these, else they are below its picture, drawn from the job
+    bool
+        hasForms; // the page stands in the file as these, else they are below its picture, drawn from the job
     std::vector<sheet_form> forms;
     print_job job;
 };
@@ -140,6 +144,22 @@ bool isPlain(fz_context *ctx, kwpw_sheets *sheets, int page)
     return plain[page] && !kw_pdf_count_layers(ctx, pdf);
 }
 
+// Whether the page has, where nobody sees it, what a mask for paper covers on another one.
+bool drawsCovered(fz_context *ctx, kwpw_sheets *sheets)
+{
+    fz_document *const doc = sheets->doc->doc;
+    if (!sheets->covered) {
+        sheets->covered.reset(new kw_covered_text);
+        if (kw_any_masked(ctx, doc, true))
+            kw_with_new<std::vector<int>>(ctx, [=](std::vector<int> *pages) {
+                for (int page = 1; page <= fz_count_pages(ctx, doc); ++page)
+                    pages->push_back(page);
+                kw_find_covered_text(ctx, doc, *pages, sheets->covered.get(), true);
+            });
+    }
+    return kw_draws_covered(ctx, *sheets->covered, sheets->page);
+}
+
 // False when the page can only be drawn.
 bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsigned flags)
 {
@@ -147,9 +167,9 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
     pdf_page *page = pdf_page_from_fz_page(ctx, job->page);
     if (!isPlain(ctx, sheets, sheets->page) || kw_has_masks(ctx, job->page)
         || kw_pdf_fill_fields(ctx, job->page) || hasGraySeals(ctx, page)
-        || kw_pdf_lacks_fonts(ctx, page->obj)) // a printer would take others
+        || kw_pdf_lacks_fonts(ctx, page->obj) // a printer would take others
+        || drawsCovered(ctx, sheets))
         return false;
-    sheets->printed.insert(sheets->page);
     sheets->reaches |= kw_pdf_may_reach_far(ctx, page->obj);
     if (flags & PRINT_CONTENT) {
         kw_check_printed(ctx, page);
@@ -168,8 +188,10 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
 // What was not printed does not go along either.
 void cutLeftOut(fz_context *ctx, const kwpw_sheets *sheets)
 {
-    const int printed = int(sheets->printed.size());
-    const bool partial = printed && printed < fz_count_pages(ctx, sheets->doc->doc);
+    if (!sheets->doc->doc)
+        return;
+    const bool partial = sheets->covers || !kw_are_all_pages(ctx, sheets->doc->doc, sheets->put)
+        || kw_pdf_skips_letters(ctx, sheets->sheets);
     if (partial || sheets->reaches)
         kw_pdf_cut_sheets(ctx, sheets->path.c_str(), partial);
 }
@@ -195,7 +217,9 @@ bool drawPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job)
         pdf_obj *form = kw_pdf_draw_form(ctx, sheets->sheets, list, job->bounds, &toPage);
         sheets->forms.push_back({ form, toPage });
     };
-    const bool isWhole = !kw_has_masks(ctx, job->page) && kw_pdf_device_can_write(ctx, job->list);
+    const bool isCovered = kw_has_masks(ctx, job->page),
+               isWhole = !isCovered && kw_pdf_device_can_write(ctx, job->list) && !drawsCovered(ctx, sheets);
+    sheets->covers = sheets->covers || isCovered;
     if (isWhole) {
         sheets->reaches = sheets->reaches || kw_draws_beyond_edge(ctx, job->page);
         add(job->list);

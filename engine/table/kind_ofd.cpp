@@ -19,7 +19,7 @@
 #include "engine/ofd/write/old_content.h"
 #include "engine/ofd/write/save.h"
 #include "engine/pdf/make_ofd.h"
-#include "engine/pdf/masks.h"
+#include "engine/pdf/page_edges.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/kind.h"
 #include "engine/table/library.h"
@@ -131,7 +131,7 @@ int insertPage(fz_context *ctx, kwpw_document *doc, int position, ofd_box box)
 }
 
 // Other documents become a package first, whose pages are then taken over like those of any other. So do
-// pages with masks, without what those cover.
+// pages where masks or edges hide something, without that.
 kwpw_result importPages(kwpw_document *doc, fz_document *source, kwpw_document_type type,
     const std::vector<int> &pages, int position, int flags)
 {
@@ -142,7 +142,8 @@ kwpw_result importPages(kwpw_document *doc, fz_document *source, kwpw_document_t
     };
     bool asTheyAre = type == KWPW_TYPE_OFD;
     if (asTheyAre)
-        kwpw_guard(doc, __func__, [&](fz_context *ctx) { asTheyAre = !kw_any_masked(ctx, source, pages); });
+        kwpw_guard(doc, __func__,
+            [&](fz_context *ctx) { asTheyAre = !kw_hides_something(ctx, packageOf(source), pages); });
     if (asTheyAre && packageOf(source)->signatures.empty())
         return take(packageOf(source), pages);
     if (pages.empty())

@@ -290,6 +290,8 @@ void printPage(fz_context *ctx, const print_job *job, fz_device *device, unsigne
     printFields(true);
     if (flags & PRINT_ANNOTS)
         kw_pdf_run_annots(ctx, page, device, fz_identity, "Print", cookie);
+    else
+        kw_pdf_run_printed_masks(ctx, page, device);
     printFields(false);
 }
 

@@ -2,6 +2,7 @@
 // belongs to. A thread that stays out of a document does without an answer rather than wait for it. No C++
 // exception leaves the table: callers know none, and one would end their program.
 #include "engine/mupdf/time_limit.h"
+#include "engine/pdf/whole_page.h"
 #include "engine/table/handles.h"
 
 #include <algorithm>
@@ -60,6 +61,25 @@ template <class... Rest> int64_t givenBytes(const void *data, int length, Rest..
     return (data && length > 0 ? length : 0) + givenBytes(rest...);
 }
 template <class First, class... Rest> int64_t givenBytes(First, Rest... rest) { return givenBytes(rest...); }
+
+// What an operation is asked, but for places and for texts that may have no end.
+uint64_t questionOf(uint64_t question) { return question; }
+template <class First, class... Rest> uint64_t questionOf(uint64_t question, First first, Rest... rest);
+template <class... Rest> uint64_t questionOf(uint64_t question, const char *, int length, Rest... rest)
+{
+    return questionOf(question, length, rest...);
+}
+template <class First, class... Rest> uint64_t questionOf(uint64_t question, First first, Rest... rest)
+{
+    uint64_t part = 0;
+    if constexpr (std::is_integral_v<First>)
+        part = uint64_t(first);
+    else if constexpr (std::is_same_v<First, const char *>)
+        part = std::hash<std::string_view>()(first ? first : "");
+    else if constexpr (std::is_same_v<First, kwpw_page *>)
+        part = first ? uint64_t(kw_page_number(first->page)) : 0;
+    return questionOf((question ^ part) * 1099511628211u, rest...);
+}
 
 template <class Result> Result without(kwpw_result reason)
 {
@@ -160,8 +180,11 @@ struct kwpw_entry<operation, locks> {
             const kwpw_lock lock = waits ? kwpw_lock(doc) : kwpw_lock(doc, patience());
             if (!lock)
                 return without<Result>(refuse());
-            if (doc)
+            if (doc) {
                 doc->costs.read += givenBytes(arguments...);
+                if (!kw_current_budget().most)
+                    doc->costs.asked = questionOf(reinterpret_cast<uint64_t>(&call), arguments...);
+            }
             const Budget budget(doc);
             const Tries tries(doc);
             const PlainNumbers numbers;

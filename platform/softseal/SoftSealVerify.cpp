@@ -191,16 +191,16 @@ int SoftSeal::verify(const QByteArray &digest, const QByteArray &signedValue, co
 
 int SoftSeal::certStatus(const QByteArray &certDer, const QDateTime &time)
 {
-    der_element certificate, issuer; // who asks about one of a signature may add the next one of its chain
+    der_element certificate;
     der_reader all(derOf(certDer));
     softExplain(SoftOk);
-    if (!all.next(&certificate) || (!all.at_end() && !all.next(&issuer)) || !all.at_end())
+    if (!all.next(&certificate) || !all.at_end())
         return SoftUnknownAuthority;
     if (!time.isValid())
         return SoftCertificateExpired;
     revocation why;
     const trust_answer answer = SoftStore().trust()->judge(
-        { certificate.whole, issuer.whole, time.toSecsSinceEpoch() }, &why);
+        { certificate.whole, time.toSecsSinceEpoch() }, &why);
     return codeOf(answer, why, certificate.whole);
 }
 

@@ -18,6 +18,7 @@ struct Entity {
 struct Wish {
     const char *constraints = "critical,CA:TRUE", *uses = "critical,keyCertSign,cRLSign", *names = nullptr;
     int fromDay = -100, toDay = 100;
+    const char *purposes = nullptr;
 };
 
 std::shared_ptr<EVP_PKEY> newKey(const std::string &kind)
@@ -59,7 +60,8 @@ Entity certify(const std::string &kind, const std::string &name, const Entity *i
     setName(X509_get_issuer_name(certificate.get()), issuer ? issuer->name : name);
     X509_set_pubkey(certificate.get(), entity.key.get());
     const std::pair<int, const char *> extensions[] = { { NID_basic_constraints, wish.constraints },
-        { NID_key_usage, wish.uses }, { NID_name_constraints, wish.names } };
+        { NID_key_usage, wish.uses }, { NID_name_constraints, wish.names },
+        { NID_ext_key_usage, wish.purposes } };
     for (const auto &[id, value] : extensions) {
         X509_EXTENSION *extension = value ? X509V3_EXT_conf_nid(nullptr, nullptr, id, value) : nullptr;
         if (extension)
@@ -113,6 +115,12 @@ TEST(Chain, LeadsToATrustedAuthorityOrNowhere)
             { "critical,CA:TRUE", "keyCertSign", "critical,permitted;email:example.org" }, true },
         { "one for another company",
             { "critical,CA:TRUE", "keyCertSign", "critical,permitted;email:example.com" }, false },
+        { "one for web servers", { "critical,CA:TRUE", "keyCertSign", nullptr, -100, 100, "serverAuth" },
+            false },
+        { "one for clocks", { "critical,CA:TRUE", "keyCertSign", nullptr, -100, 100, "timeStamping" },
+            false },
+        { "one for letters, too",
+            { "critical,CA:TRUE", "keyCertSign", nullptr, -100, 100, "serverAuth,emailProtection" }, true },
     };
     for (const std::string kind : { "SM2", "RSA", "EC" }) {
         const Entity root = certify(kind, "root", nullptr), stranger = certify(kind, "root", nullptr);

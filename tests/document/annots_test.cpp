@@ -7,6 +7,7 @@
 #include <QFile>
 #include <QFont>
 
+#include "document/CopyName.h"
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocTextManager.h"
 #include "document/KWPng.h"
@@ -454,6 +455,8 @@ TEST_P(Annotations, HideOnPaperOrOnTheScreen)
     stAnnotProp found;
     EXPECT_TRUE(annots->annotInfoAt(0, 15, 1, &found)) << "it can be selected though it is not shown";
     EXPECT_EQ(found.annotType, AnnotPrintMask);
+    EXPECT_EQ(copyName(document, "欧阳的合同"), "欧阳的合同");
+    EXPECT_EQ(copyName(document, "欧阳的合同", true), maskedCopyName()) << "paper does not tell the name either";
     EXPECT_TRUE(annots->addMasks({ { 1, QRectF(0, 0, 30, 30) } }, AnnotDisplayMask));
     EXPECT_EQ(pixel(10, 10), 0xffffffff);
 }

@@ -526,6 +526,26 @@ TEST(Signatures, PdfFormsAndAnnotationsStayAsTheyWereSigned)
     }
 }
 
+// The first annotation of a package changes what the seal covers: that is asked until it is stored, and told
+// afterwards.
+TEST(Signatures, MasksThatAreStoredBreakTheSealOfAPackage)
+{
+    Signed file("stored-masks.ofd", ofdOf({ "one" }));
+    ASSERT_TRUE(file.signatures->addSignature(1, 300, 300, file.record, 0));
+    file.reopen();
+    EXPECT_EQ(file.list(), "1:1");
+    IKWDocAnnotManager *annots = file.document->annotManager();
+    EXPECT_EQ(annots->signaturesOnAnnots(), 1);
+    EXPECT_TRUE(annots->addMasks({ { 1, QRectF(20, 20, 99, 40) } }, AnnotDisplayMask));
+    EXPECT_EQ(file.list(), "2:1");
+    EXPECT_EQ(annots->signaturesOnAnnots(), 1);
+    ASSERT_TRUE(file.document->save());
+    const QString stored = file.list();
+    EXPECT_NE(stored, "2:1");
+    file.reopen();
+    EXPECT_EQ(file.list(), stored);
+}
+
 // Masks of this program hide, and change nothing: the copy shows the seal as the window did.
 TEST(Signatures, AHonestSealStaysSoInAMaskedCopy)
 {

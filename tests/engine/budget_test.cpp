@@ -1,4 +1,5 @@
 // Small files that would take for ever, or all memory: a few lines that lead to each other, or announce much.
+#include "engine/fitz/tiff_file.h"
 #include "engine/mupdf/time_limit.h"
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/table_test.h"
@@ -8,15 +9,29 @@
 
 namespace {
 
+// Of this thread, in seconds.
+double time()
+{
+    timespec now;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
+    return double(now.tv_sec) + double(now.tv_nsec) / 1e9;
+}
+
+// Whether so much work came to its end.
+bool work(double seconds)
+{
+    const double end = time() + seconds;
+    try {
+        while (time() < end)
+            kw_spend(100);
+    } catch (const std::bad_alloc &) {
+        return false;
+    }
+    return true;
+}
+
 class Budget : public TableTest {
 protected:
-    // Of this thread, in seconds.
-    static double time()
-    {
-        timespec now;
-        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
-        return double(now.tv_sec) + double(now.tv_nsec) / 1e9;
-    }
     static int64_t mostMemory() // since it was asked last; in megabytes
     {
         std::ifstream status("/proc/self/status");
@@ -169,8 +184,9 @@ TEST_F(Budget, NoSmallFileTakesLongOrMuchMemory)
                         + repeated("0 65535 9 ", 60000) + "]>>" }) },
         { "fax.pdf",
             pdfWith("600 0 0 900 0 0 cm /I Do", "/XObject<</I 5 0 R>>",
-                { pdfStream("/Subtype/Image/Width 60000/Height 900000/ColorSpace/DeviceGray/BitsPerComponent 1"
-                            "/Filter/CCITTFaxDecode/DecodeParms<</K -1/Columns 60000/Rows 900000>>",
+                { pdfStream(
+                    "/Subtype/Image/Width 60000/Height 900000/ColorSpace/DeviceGray/BitsPerComponent 1"
+                    "/Filter/CCITTFaxDecode/DecodeParms<</K -1/Columns 60000/Rows 900000>>",
                     std::string(900000, '\xff')) }) },
         { "scan.pdf",
             pdfWith("600 0 0 900 0 0 cm /I Do", "/XObject<</I 5 0 R>>",
@@ -210,16 +226,6 @@ TEST_F(Budget, NoSmallFileTakesLongOrMuchMemory)
 // Many pages take as long as they take, and a large file may.
 TEST_F(Budget, GrowsWithWhatThereIs)
 {
-    const auto work = [](double seconds) { // whether it came to its end
-        const double end = time() + seconds;
-        try {
-            while (time() < end)
-                kw_spend(100);
-        } catch (const std::bad_alloc &) {
-            return false;
-        }
-        return true;
-    };
     const kw_budget before = kw_open_budget(nullptr, nullptr, 0.3);
     for (int i = 0; i < 20; ++i) {
         kw_begin_part();
@@ -229,6 +235,23 @@ TEST_F(Budget, GrowsWithWhatThereIs)
     kw_read_file_of(20 << 20);
     EXPECT_TRUE(work(0.5));
     kw_close_budget(before);
+}
+
+// A page that can be read stays so, whatever was asked before; who asks the same again hears it sooner.
+TEST_F(Budget, IsLessOnlyForWhatHasUsedItUp)
+{
+    kw_costs document = {};
+    const auto ask = [&](uint64_t question, double seconds) {
+        document.asked = question;
+        const kw_budget before = kw_open_budget(&document, nullptr, 0.3);
+        const bool done = work(seconds);
+        kw_close_budget(before);
+        return done;
+    };
+    EXPECT_FALSE(ask(1, 1));
+    EXPECT_TRUE(ask(2, 0.2));
+    EXPECT_FALSE(ask(1, 0.2));
+    EXPECT_TRUE(ask(1, 0.01));
 }
 
 // In black and white, of A0: what is written is read again as it was, or is a failure.
@@ -245,6 +268,41 @@ TEST_F(Budget, LargePlansCanBeReadAfterTheirConversion)
     kwpw_page *page = ops->load_page(doc, 1);
     EXPECT_EQ(colour(page, 400, 500), "000000");
     ops->drop_page(page);
+}
+
+// Two small files that become one take no longer than to read their bits.
+TEST_F(Budget, LargeFaxesAreJoinedAtOnce)
+{
+    const int width = 20000, height = 8000;
+    for (const int strips : { 1, 100 }) {
+        const std::string scan = testFolder() + "/scan.tif";
+        TIFF *file = TIFFOpen(scan.c_str(), "w");
+        const std::pair<uint32_t, int> fields[] = { { TIFFTAG_IMAGEWIDTH, width },
+            { TIFFTAG_IMAGELENGTH, height }, { TIFFTAG_ROWSPERSTRIP, height / strips },
+            { TIFFTAG_BITSPERSAMPLE, 1 }, { TIFFTAG_SAMPLESPERPIXEL, 1 },
+            { TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISWHITE }, { TIFFTAG_COMPRESSION, COMPRESSION_CCITTFAX4 } };
+        for (const auto &[field, value] : fields)
+            TIFFSetField(file, field, value);
+        const size_t row = width / 8;
+        std::string bits(row * height / strips, '\0');
+        for (size_t i = 0; i < bits.size(); ++i)
+            bits[i] = i % row < row / 2 ? '\xff' : '\0'; // the left half is black
+        for (int i = 0; i < strips; ++i)
+            TIFFWriteEncodedStrip(file, uint32_t(i), bits.data(), tmsize_t(bits.size()));
+        TIFFClose(file);
+        for (const char *format : { "pdf", "ofd" }) {
+            const std::string both = testFolder() + "/both." + format, names = scan + '\0' + scan + '\0';
+            const double start = time();
+            ASSERT_EQ(ops->document_convert_files(both.c_str(), format, "", names.data(), int(names.size())),
+                KWPW_OK)
+                << strips << format;
+            EXPECT_LT(time() - start, 1) << strips << format;
+            open(both);
+            kwpw_page *page = ops->load_page(doc, 2);
+            EXPECT_EQ(colour(page, 100, 200) + colour(page, 900, 200), "000000ffffff") << strips << format;
+            ops->drop_page(page);
+        }
+    }
 }
 
 // Also where nobody handed the drawing a limit of its own.

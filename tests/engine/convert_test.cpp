@@ -418,6 +418,30 @@ TEST_F(Convert, WordProcessorsGetTheWholePage)
     }
 }
 
+TEST_F(Convert, WordProcessorsGetThePicturesOfAllPages)
+{
+    const std::string picture = "40 0 0 40 9 9 cm BI /W 1/H 1/CS/G/BPC 8 ID ", end = " EI";
+    const std::string source = PdfFile({ picture + "\x20" + end, picture + "\x40" + end, "1 g" }, 50, 50).name,
+                      document = target + ".docx";
+    ASSERT_EQ(
+        ops->document_convert_file(source.c_str(), document.c_str(), "", "docx", 1, nullptr, 0), KWPW_OK);
+    const TestContext ctx;
+    fz_archive *archive = fz_open_archive(ctx, document.c_str());
+    int pictures = 0;
+    for (int i = 0; i < fz_count_archive_entries(ctx, archive); ++i) {
+        const std::string name = fz_list_archive_entry(ctx, archive, i);
+        if (name.find("media/") != name.npos)
+            pictures += textOf(ctx, fz_read_archive_entry(ctx, archive, name.c_str())).size() > 50;
+    }
+    const std::string words = textOf(ctx, fz_read_archive_entry(ctx, archive, "word/document.xml"));
+    fz_drop_archive(ctx, archive);
+    EXPECT_EQ(pictures, 2);
+    const std::string place = "<wp:extent cx=\"508000\" cy=\"508000\"/>"; // 40 points
+    const size_t found = words.find(place);
+    EXPECT_NE(found, words.npos);
+    EXPECT_NE(words.find(place, found + 1), words.npos);
+}
+
 // Fonts have one sign for the blank and for what nobody sees, such as stands within Persian and Mongolian
 // words.
 TEST_F(Convert, KeepsTheBlanksBetweenWords)

@@ -130,9 +130,9 @@ TEST_F(Copies, SayNothingThatACameraHasWritten)
         return bytes;
     };
     std::string tiff = "II*" + std::string(1, '\0') + little({ 8, 4, 8, 2 });
-    for (const auto &[tag, count, value] : std::initializer_list<std::array<unsigned, 3>>{ { 256, 1, 1 },
-             { 257, 1, 1 }, { 258, 1, 8 }, { 259, 1, 1 }, { 262, 1, 1 }, { 270, 7, 110 }, { 273, 1, 117 },
-             { 279, 1, 1 } })
+    for (const auto &[tag, count, value] :
+        std::initializer_list<std::array<unsigned, 3>>{ { 256, 1, 1 }, { 257, 1, 1 }, { 258, 1, 8 },
+            { 259, 1, 1 }, { 262, 1, 1 }, { 270, 7, 110 }, { 273, 1, 117 }, { 279, 1, 1 } })
         tiff += little({ tag, 2, tag == 270 ? 2u : 4u, 2, count, 4, value, 4 });
     tiff += little({ 110, 4 }) + "secret" + std::string(1, '\0') + "\x96";
     const std::string gif = "GIF89a" + little({ 1, 2, 1, 2, 0x80, 3, 0x969696, 3, 0, 3 }) + "!\xfe\6secret"
@@ -162,13 +162,35 @@ TEST_F(Copies, OfPhotosSayNothingThatACameraHasWritten)
                       joined = testFolder() + "/joined.pdf";
     ASSERT_EQ(ops->document_convert_file(png.c_str(), photo.c_str(), "", "jpg", 1, nullptr, 0), KWPW_OK);
     std::string bytes = readFile(photo);
-    bytes.insert(2, std::string("\xff\xe1\0\x0e" "Exif\0\0secret", 16));
+    bytes.insert(2,
+        std::string("\xff\xe1\0\x0e"
+                    "Exif\0\0secret",
+            16));
     writeFile("photo.jpg", bytes);
     ASSERT_EQ(ops->document_convert_file(photo.c_str(), made.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
     open(PdfFile({ "" }, 25.4, 25.4).name);
     ASSERT_EQ(ops->insert_page_from_file(doc, photo.c_str(), nullptr, 1), KWPW_OK);
     ASSERT_EQ(ops->save_document_as(doc, joined.c_str()), KWPW_OK);
-    for (const std::string &file : { made, joined }) {
+    std::string digits; // some programs pack a photo once more
+    for (const unsigned char byte : bytes) {
+        digits += "0123456789abcdef"[byte >> 4];
+        digits += "0123456789abcdef"[byte & 15];
+    }
+    const std::string packed
+        = writeFile("packed.pdf",
+            revisedPdf(readFile(PdfFile({ "" }, 25.4, 25.4).name),
+                { { 3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</I 5 0 R>>>>>>" },
+                    { 4, pdfStream("", "72 0 0 72 0 0 cm /I Do") },
+                    { 5,
+                        pdfStream("/Subtype/Image/Width 8/Height 8/BitsPerComponent 8/ColorSpace"
+                                  "/DeviceRGB/Filter[/ASCIIHexDecode/DCTDecode]",
+                            digits + ">") } })),
+        inserted = testFolder() + "/inserted.pdf";
+    open(PdfFile({ "" }, 25.4, 25.4).name);
+    ASSERT_EQ(ops->insert_page_from_file(doc, packed.c_str(), nullptr, 1), KWPW_OK);
+    ASSERT_EQ(ops->save_document_as(doc, inserted.c_str()), KWPW_OK);
+    EXPECT_EQ(readFile(inserted).find("ASCIIHex"), std::string::npos);
+    for (const std::string &file : { made, joined, inserted }) {
         const std::string stored = readFile(file);
         EXPECT_NE(stored.find("DCTDecode"), stored.npos) << file; // still a photo
         EXPECT_EQ(stored.find("secret"), stored.npos) << file;
@@ -201,10 +223,12 @@ TEST_F(Copies, WithMasksHideNothingElsewhere)
                         "BT /F 9 Tf 9 9 Td (secret) Tj ET") },
                 { 23,
                     "<</Type/Annot/Subtype/Square/Rect[5 95 60 115]/F 4/KWAnnot(RectMask)/IC[1 1 1]>>" } })));
-    ASSERT_EQ(ops->document_convert(doc, out("pdf").c_str(), "pdf", 1), KWPW_OK);
-    const std::string content = contentOf(out("pdf"));
-    EXPECT_EQ(content.find("secret"), content.npos);
-    EXPECT_NE(content.find("open"), content.npos);
+    for (const char *pages : { "2", "1,2" }) { // also without the page that has the mask
+        ASSERT_EQ(ops->document_convert_range(doc, out("pdf").c_str(), "pdf", 1, pages, 0), KWPW_OK);
+        const std::string content = contentOf(out("pdf"));
+        EXPECT_EQ(content.find("secret"), content.npos) << pages;
+        EXPECT_NE(content.find("open"), content.npos) << pages;
+    }
     ASSERT_EQ(ops->document_convert_file(out("pdf").c_str(), out("txt").c_str(), "", "txt", 1, nullptr, 0),
         KWPW_OK);
     for (const char *word : { "shown", "behind" })
@@ -249,15 +273,17 @@ TEST_F(Copies, WithMasksNameNothingInTheirDrawings)
         EXPECT_NE(readFile(out("txt")).find(word), std::string::npos) << word;
 }
 
-// The second page draws the word where nobody sees it, in the last case below an annotation: that is no reason
-// to leave it in the title.
+// The second page draws the word where nobody sees it, in the last case below an annotation: that is no
+// reason to leave it in the title.
 TEST_F(Copies, ShowNoWordThatNobodySees)
 {
-    const std::string drawn = "BT /F 9 Tf 9 100 Td (secret) Tj ET", resources = "/Resources<<" + font + ">>>>",
+    const std::string drawn = "BT /F 9 Tf 9 100 Td (secret) Tj ET",
+                      resources = "/Resources<<" + font + ">>>>",
                       square = "<</Type/Annot/Subtype/Square/Rect[5 95 60 115]/F 4/C[0 0 0]/IC[0 0 0]";
     for (const std::string &unseen : { "1 g " + drawn, drawn + " 5 95 60 20 re f",
              "q 0 0 1 1 re W n " + drawn + " Q", "BT 3 Tr" + drawn.substr(2),
-             "/Span<</ActualText(secret)>>BDC BT /F 9 Tf 9 100 Td (other) Tj ET EMC" + std::string(), drawn }) {
+             "/Span<</ActualText(secret)>>BDC BT /F 9 Tf 9 100 Td (other) Tj ET EMC" + std::string(),
+             drawn }) {
         const std::string annots = unseen == drawn ? "/Annots[24 0 R]" : "";
         open(writeFile("unseen.pdf",
             revisedPdf(readFile(PdfFile({ "", "" }, 50, 50, "/Outlines 7 0 R").name),
@@ -268,6 +294,12 @@ TEST_F(Copies, ShowNoWordThatNobodySees)
                     { 7, "<</First 8 0 R/Last 8 0 R/Count 1>>" },
                     { 8, "<</Title(On secret)/Parent 7 0 R/Dest[5 0 R/Fit]>>" },
                     { 23, square + "/KWAnnot(RectMask)>>" }, { 24, square + ">>" } })));
+        kwpw_sheets *sheets = ops->new_sheets(doc, out("sheet.pdf").c_str());
+        const float page[4] = { 0, 0, 189, 189 }, place[4] = { 0, 0, 142, 142 };
+        EXPECT_EQ(ops->sheets_begin(sheets, 142, 142), KWPW_OK);
+        EXPECT_EQ(ops->sheets_add_page(sheets, 2, 0, page, place, 0x307, 96), KWPW_OK);
+        EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
+        EXPECT_EQ(contentOf(out("sheet.pdf")).find("secret"), std::string::npos) << unseen;
         for (const char *format : { "pdf", "ofd", "txt", "html" }) {
             const bool hasPages = !strcmp(format + 1, "df") || !strcmp(format + 1, "fd");
             const std::string target = out(format);
@@ -334,7 +366,47 @@ TEST_F(Copies, AreReadBack)
     package.page("");
     package.part("Doc_0/Attachs/a.ofd", readFile(titled("王建国")));
     EXPECT_TRUE(isRefused(package.file("attached.ofd")));
+    for (const std::string &words :
+        { std::string("\x8b\x73\xfa\x5e\xfd\x56"), // in two bytes each, or as in China
+            std::string("\xcd\xf5\xbd\xa8\xb9\xfa") }) {
+        package.part("Doc_0/Attachs/a.ofd", "\xd0\xcf\x11 " + words);
+        EXPECT_TRUE(isRefused(package.file("old.ofd"))) << words;
+    }
     EXPECT_TRUE(isRefused(writeFile("plain.txt", "一 王建国")));
+}
+
+// A mask may cover more than one.
+TEST_F(Copies, LackEachWordThatIsCovered)
+{
+    const std::string drawn = "BT /F 9 Tf 9 100 Td (Mr Koenigsmarck pays) Tj ET";
+    open(writeFile("words.pdf",
+        revisedPdf(
+            readFile(PdfFile({ "", "" }, 90, 50, "/AcroForm<</Fields[]/DR<</Font<</Koenigsmarck 8 0 R>>>>>>")
+                         .name),
+            { { 3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[23 0 R]/Resources<<" + font + ">>>>" },
+                { 4, pdfStream("", drawn) },
+                { 5,
+                    "<</Type/Page/Parent 2 0 R/Contents 6 0 R/Annots[24 0 R 25 0 R]/Resources<<" + font
+                        + ">>>>" },
+                { 6, pdfStream("", "BT /F 9 Tf 9 100 Td (shown) Tj ET") },
+                { 7,
+                    pdfStream("/Subtype/Form/BBox[0 0 40 20]/Resources<<" + font + ">>",
+                        "BT /F 9 Tf (free) Tj ET") },
+                { 8, "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>" },
+                { 23, "<</Type/Annot/Subtype/Square/Rect[5 95 250 115]/F 4/KWAnnot(RectMask)/IC[1 1 1]>>" },
+                { 24,
+                    "<</Type/Annot/Subtype/FreeText/Rect[9 9 49 29]/F 4/DA(/F 9 Tf)/Contents(to "
+                    "Koenigsmarck)/DS(x "
+                    "Koenigsmarck)/AP<</N 7 0 R>>>>" },
+                { 25,
+                    "<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/F 4/Rect[60 9 99 "
+                    "29]/MK<</CA(Koenigsmarck)>>/AP<</N 7 0 "
+                    "R>>>>" } })));
+    for (const char *format : { "pdf", "ofd" }) {
+        ASSERT_EQ(ops->document_convert(doc, out(format).c_str(), format, 1), KWPW_OK) << format;
+        const std::string content = contentOf(out(format));
+        EXPECT_EQ(content.find("Koenigsmarck"), content.npos) << format;
+    }
 }
 
 TEST_F(Copies, KeepTheirBansAndTheirPeriod)

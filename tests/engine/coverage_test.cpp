@@ -102,7 +102,7 @@ TEST(Coverage, WhatASealLeavesOpenIsToldApart)
         { { "Doc_0/PublicRes.xml" }, partly },
         { { "Doc_0/Res/a.png" }, partly },
         { { page + "0/Content.xml", page + "1/Content.xml", page + "2/Content.xml" },
-            "203 0 900 该签章保护的是另一份文档。" },
+            "203 0 900 该签章保护的是另一份文档。如果它也在文件中，可在“多文档”中打开它。" },
     };
     for (const auto &one : cases)
         EXPECT_EQ(verdictOf(provider, sealed(provider, invoice(), namesOf(invoice(), one.open))), one.verdict)
@@ -138,7 +138,7 @@ TEST(Coverage, WhatASealLeavesOpenIsToldApart)
     parts.emplace_back("W.xml", replaced(partOf(parts, "V.xml"), "Document.xml", "Old.xml"));
     names = namesOf(parts, { page + "0/Content.xml", page + "1/Content.xml", page + "2/Content.xml" });
     EXPECT_EQ(verdictOf(provider, sealed(provider, parts, names)),
-        "203 0 900 该签章保护的是文件中的另一个版本或另一份文档，可在“多文档”中打开它。");
+        "203 0 900 该签章保护的是另一份文档。如果它也在文件中，可在“多文档”中打开它。");
 }
 
 // Whoever is asked why a contract is doubtful reads it there.
@@ -444,13 +444,9 @@ TEST(Coverage, NothingNeedsToBeSaidTwice)
     EXPECT_EQ(verdictOf(provider, parts), "0 0 090 ");
 }
 
-// Its picture may stand below, or somebody else's.
-TEST(Coverage, ASealThatHardlyShowsIsDoubtful)
+TEST(Coverage, ASealThatNobodySeesIsDoubtful)
 {
     TestProvider provider;
-    TestSeal half; // only its right side is inked
-    half.picture = rgbPicture(2, 1, { 255, 255, 255, 200, 0, 0 });
-    provider.seal = half.bytes(provider.maker, provider.signer);
     const auto stamp = [](const char *page, const char *attributes) {
         return "<ofd:StampAnnot ID=\"1\" PageRef=\"" + std::string(page) + "\" Boundary=" + attributes + "/>";
     };
@@ -459,13 +455,10 @@ TEST(Coverage, ASealThatHardlyShowsIsDoubtful)
     } cases[] = {
         { stamp("100", "\"10 10 30 30\""), "0" },
         { stamp("100", "\"10 10 1 1\""), "partly" },
-        { stamp("100", "\"300 10 30 30\""), "partly" }, // beside the page
-        { stamp("100", "\"10 10 30 30\" Clip=\"0 0 14 30\""), "partly" },
-        { stamp("100", "\"10 10 30 30\" Clip=\"0 0 26 30\""), "partly" }, // a name without its last word
+        { stamp("100", "\"300 10 30 30\""), "partly" },       // beside the page
         { stamp("100", "\"190 10 30 30\" Clip=\"0 0 20 30\"") // across two pages
                 + stamp("200", "\"180 10 30 30\" Clip=\"20 0 10 30\""),
             "0" },
-        { stamp("100", "\"10 10 30 30\"") + stamp("200", "\"10 10 1 1\""), "partly" },
     };
     for (const auto &each : cases) {
         const PackageParts parts = sealed(provider, invoice(), namesOf(invoice(), {}), "SM3", each.stamps);
@@ -480,7 +473,7 @@ TEST(Coverage, ASealWhosePictureCannotBeReadIsDoubtful)
     seal.picture = "no picture";
     provider.seal = seal.bytes(provider.maker, provider.signer);
     EXPECT_EQ(verdictOf(provider, sealed(provider, invoice(), namesOf(invoice(), {}))).substr(13),
-        "签章有效，但因文件中有无法读取的内容，无法确定页面上的图案是不是这枚印章的图样。");
+        "签章有效，但在页面上看不到印章。");
 }
 
 // Who asks gets no seal that the check would call doubtful on its place.

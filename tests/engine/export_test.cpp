@@ -72,6 +72,25 @@ TEST_F(Export, WritesPicturesIntoAFolder)
     EXPECT_EQ(files, 1);
 }
 
+// Two pages may show parts of one picture.
+TEST_F(Export, HandsOutNoPictureThatAMaskTouches)
+{
+    package.page("<ofd:ImageObject ID=\"51\" Boundary=\"0 0 9 9\" CTM=\"9 0 0 9 0 0\" ResourceID=\"7\"/>");
+    name = package.file("masked.ofd");
+    open(name);
+    kwpw_page *page = ops->load_page(doc, 4);
+    kwpw_annot *mask = ops->page_create_annot(page, KWPW_ANNOT_SCREEN_MASK);
+    const float white[] = { 1, 1, 1, 1 };
+    EXPECT_EQ(ops->annot_set_rect(mask, 0, 0, 9, 9), KWPW_OK);
+    EXPECT_EQ(ops->annot_set_rectangle_path(mask, 0, 0, 9, 9), KWPW_OK);
+    EXPECT_EQ(ops->annot_set_fill_color(mask, white, 4), KWPW_OK);
+    EXPECT_EQ(ops->annot_notify(mask), KWPW_OK);
+    ops->drop_page(page);
+    kwpw_image_entry *list = nullptr;
+    EXPECT_EQ(ops->export_images(doc, "2", &list), KWPW_OK);
+    EXPECT_EQ(list, nullptr);
+}
+
 // The pictures of the others would pass for all there are.
 TEST_F(Export, HandsOutNoPicturesWhereAPageCannotBeRead)
 {

@@ -1,5 +1,6 @@
 #include "engine/fitz/font_list.h"
 #include "engine/fitz/font_rules.h"
+#include "engine/mupdf/time_limit.h"
 
 #include <chrono>
 #include <filesystem>
@@ -74,7 +75,8 @@ TEST(FontList, TakesAFolderOnce)
     EXPECT_EQ(kw_load_system_font_list(), count);
 }
 
-// As the next document is opened, in a program that runs for weeks.
+// As the next document is opened, in a program that runs for weeks. What that one may cost says nothing of the
+// list.
 TEST(FontList, HasWhatWasInstalledMeanwhile)
 {
     const char *data = getenv("XDG_DATA_HOME");
@@ -85,7 +87,11 @@ TEST(FontList, HasWhatWasInstalledMeanwhile)
     std::this_thread::sleep_for(1s); // the list knows its time by the second
     std::filesystem::create_directories(folder);
     std::filesystem::copy_file("/usr/share/fonts/truetype/liberation/LiberationMono-Regular.ttf", file);
+    const kw_budget before = kw_open_budget(nullptr, nullptr);
+    kw_end_budget_after(100);
     kw_look_for_new_fonts();
+    kw_end_budget_after(0);
+    kw_close_budget(before);
     const int later = kw_load_system_font_list();
     std::filesystem::remove_all(folder);
     EXPECT_EQ(later, count + 1);

@@ -171,7 +171,10 @@ TEST_F(Masks, AreNotNeededWhereAPageWasCropped)
 {
     PackageBuilder package;
     package.size = "0 20 50 30";
-    package.page(line(8, 5, "secret") + line(9, 25, "public"));
+    package.page(line(8, 5, "secret") + line(9, 25, "public")
+        + "<ofd:PathObject ID=\"10\" Boundary=\"5 5 9 9\"><ofd:Actions><ofd:Action Event=\"CLICK\"><ofd:URI "
+          "URI=\"http://secret\"/></ofd:Action></ofd:Actions><ofd:AbbreviatedData>M 0 0 L 9 9"
+          "</ofd:AbbreviatedData></ofd:PathObject>");
     const struct {
         std::string source, format;
     } roads[] = { { package.file("cropped.ofd"), "pdf" },
@@ -191,7 +194,34 @@ TEST_F(Masks, AreNotNeededWhereAPageWasCropped)
             KWPW_OK);
         EXPECT_FALSE(has(textOfFile(target), "secret")) << road.format;
         EXPECT_TRUE(has(textOfFile(target), "public")) << road.format;
+        // Nor what fonts and links tell of it, when the whole document is asked for.
+        const std::string whole = testFolder() + "/whole.pdf";
+        open(road.source);
+        ASSERT_EQ(ops->document_convert(doc, whole.c_str(), "pdf", 1), KWPW_OK);
+        const std::string content = contentOf(whole);
+        EXPECT_EQ(content.find("<0073>"), content.npos) << road.source; // an "s"
+        EXPECT_NE(content.find("<0070>"), content.npos) << road.source;
+        EXPECT_EQ(content.find("//secret"), content.npos) << road.source;
     }
+}
+
+// What shows beside them stays what it is: letters are none of a picture, and nothing is one without need.
+TEST_F(Masks, LeaveLettersBesideThem)
+{
+    for (const std::string &source : { plainPackage(), plainPdf() })
+        for (const std::string format : { "pdf", "ofd" }) {
+            openMasked(source, KWPW_ANNOT_SCREEN_MASK);
+            if (source.back() == 'd') { // what is covered may be that day
+                EXPECT_EQ(ops->set_creation_date(doc, "2020-02-03"), KWPW_OK);
+            }
+            const std::string target = testFolder() + "/letters." + format;
+            ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), format.c_str(), 1, "1", 0), KWPW_OK);
+            const std::string content = contentOf(target);
+            EXPECT_EQ(content.find("/Subtype/Image"), content.npos) << source;
+            EXPECT_EQ(content.find("ImageObject"), content.npos) << source;
+            EXPECT_EQ(content.find("2020"), content.npos) << source;
+            EXPECT_TRUE(showsInk(target, 25, 36)) << source << format;
+        }
 }
 
 // What it covers is read on the screen, and missing on paper, wherever the page goes.
@@ -247,6 +277,29 @@ TEST_F(Masks, CoverFormFields)
         EXPECT_FALSE(showsInk(file, 2, 14)) << file;
         EXPECT_TRUE(showsInk(file, 28, 36)) << file;
     }
+}
+
+// Whoever prints a form onto paper that has its lines already chooses the fields alone.
+TEST_F(Masks, CoverWhateverIsChosenForPaper)
+{
+    std::string bytes = readFile(PdfFile({ "1 g" }, 50, 50, "/AcroForm<</Fields[31 0 R]>>").name);
+    bytes.replace(bytes.find("/Resources"), 10, "/Annots[31 0 R]/Resources");
+    bytes.insert(bytes.find("xref"),
+        "31 0 obj<</Subtype/Widget/FT/Tx/T(a)/V(secret)/F 4/Rect[9 108 130 130]>>endobj\n");
+    const std::string print = testFolder() + "/print.pdf";
+    for (const std::string &source : { plainPdf(), writeFile("form.pdf", bytes), plainPackage() })
+        for (const int kind : { KWPW_ANNOT_PAPER_MASK, KWPW_ANNOT_RECTANGLE_DS })
+            for (const unsigned chosen : { 0x1u, 0x8u, 0xfu, 0x201u }) {
+                if (source == plainPackage() && !(chosen & 0x200))
+                    continue; // there masks are a choice of their own
+                openMasked(source, kind);
+                const float page[4] = { 0, 0, 50 * px, 50 * px }, place[4] = { 0, 0, 142, 142 };
+                kwpw_sheets *sheets = ops->new_sheets(doc, print.c_str());
+                EXPECT_EQ(ops->sheets_begin(sheets, 142, 142), KWPW_OK);
+                EXPECT_EQ(ops->sheets_add_page(sheets, 1, 0, page, place, chosen, 96), KWPW_OK);
+                EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
+                EXPECT_FALSE(showsInk(print, 2, 14)) << source << kind << ' ' << chosen;
+            }
 }
 
 TEST_F(Masks, LeaveTheAnnotationsBesideThem)
@@ -477,6 +530,76 @@ TEST_F(Masks, CoverWholeLinesOfUnseenText)
         EXPECT_EQ(contentOf(target).find("person") != std::string::npos, !text.scan)
             << "may stand on the scan";
     }
+}
+
+// Or a line beside them: then the mask takes another name, and the copy would keep the covered one.
+TEST_F(Masks, TrustNoUnseenTextBesideItsScan)
+{
+    const std::string words[] = { "unus", "secret", "duo et tres", "quattuor", "quinque sex", "septem octo" };
+    for (const int shift : { 0, 14 }) {
+        std::string seen = "BT /F 9 Tf 9 130 Td 14 TL ",
+                    unseen = "BT 3 Tr /F 9 Tf 9 " + std::to_string(130 + shift) + " Td 14 TL ";
+        for (const std::string &word : words) {
+            seen += "(" + word + ") Tj T* ";
+            unseen += "(" + word + ") Tj T* ";
+        }
+        const std::string font = "/Resources<</Font<</F 5 0 R>>/XObject<</S 6 0 R>>>>",
+                          plain = readFile(PdfFile({ "" }, 50, 50).name);
+        const auto page = [&](const std::string &name, const std::string &content, const std::string &scan) {
+            return writeFile(name,
+                revisedPdf(plain,
+                    { { 3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R" + font + ">>" },
+                        { 4, pdfStream("", content) },
+                        { 5, "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>" }, { 6, scan } }));
+        };
+        open(page("drawn.pdf", seen + "ET", "null"));
+        kwpw_page *drawn = ops->load_page(doc, 1);
+        kwpw_pixmap *pixels = nullptr;
+        EXPECT_EQ(ops->get_page_pixmap(drawn, &pixels), KWPW_OK);
+        const int width = ops->pixmap_get_width(pixels), height = ops->pixmap_get_height(pixels);
+        std::string gray;
+        for (int i = 0; i < width * height; ++i)
+            gray += char(ops->pixmap_get_samples(pixels)[4 * i]);
+        ops->drop_pixmap(doc, pixels);
+        ops->drop_page(drawn);
+        // The mask of these tests covers the first two lines.
+        openMasked(page("scan.pdf", "q 142 0 0 142 0 0 cm /S Do Q " + unseen + "ET",
+                       pdfStream("/Subtype/Image/ColorSpace/DeviceGray/BitsPerComponent 8/Width "
+                               + std::to_string(width) + "/Height " + std::to_string(height),
+                           gray)),
+            KWPW_ANNOT_SCREEN_MASK);
+        const std::string target = testFolder() + "/scan_out.pdf";
+        ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), "pdf", 1, "1", 0), KWPW_OK);
+        EXPECT_EQ(has(textOfFile(target), "quinque"), !shift);
+        EXPECT_FALSE(has(textOfFile(target), "secret"));
+    }
+}
+
+// Letters below each other are read in their order, here and by programs that look for lines.
+TEST_F(Masks, LeaveUprightTextInOnePiece)
+{
+    openMasked(writeFile("upright.pdf",
+                   revisedPdf(readFile(PdfFile({ "" }, 50, 50).name),
+                       { { 3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F 5 0 R>>>>>>" },
+                           { 4,
+                               pdfStream("",
+                                   "BT /F 10 Tf 120 95 Td <767d65e54f9d5c71> Tj -30 0 Td <9ec46cb351656d77> "
+                                   "Tj ET") },
+                           { 5,
+                               "<</Type/Font/Subtype/Type0/BaseFont/STSong-Light/Encoding/UniGB-UTF16-V"
+                               "/DescendantFonts[6 0 R]>>" },
+                           { 6,
+                               "<</Type/Font/Subtype/CIDFontType0/BaseFont/STSong-Light/CIDSystemInfo"
+                               "<</Registry(Adobe)/Ordering(GB1)/Supplement 4>>/FontDescriptor 7 0 R>>" },
+                           { 7,
+                               "<</Type/FontDescriptor/FontName/STSong-Light/Flags 4/FontBBox[0 -200 1000 "
+                               "900]/ItalicAngle 0/Ascent 900/Descent -200/CapHeight 700/StemV 80>>" } })),
+        KWPW_ANNOT_SCREEN_MASK);
+    const std::string target = testFolder() + "/upright_out.pdf";
+    ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), "pdf", 1, "1", 0), KWPW_OK);
+    EXPECT_EQ(textOfFile(target), "白日依山黄河入海");
+    for (const char *column : { "<feff767d65e54f9d5c71>", "<feff9ec46cb351656d77>" })
+        EXPECT_NE(contentOf(target).find(column), std::string::npos) << column;
 }
 
 // Some put all that a scan says into its margin, where a copy must not repeat what is covered.

@@ -234,11 +234,16 @@ TEST_F(OnePage, IsAsDarkAtEveryZoom)
     std::string letters = "BT /T 2 Tf 2 TL 0 28.5 Td ";
     for (int i = 0; i < 15; ++i)
         letters += "(aaaaaaaaaaaaaaa) ' ";
+    std::string pale = "/Pale gs BT /H 35 Tf ";
+    for (int i = 0; i < 99; ++i)
+        pale += "1 0 0 1 0 0 Tm (M) Tj ";
     const struct {
         const char *what;
         std::string drawing, cell;
         int dark;
     } cases[] = {
+        { "pale letters above each other", pale + "ET", "", 1 },
+        { "the edge of a long pixel", "800 0 0 99 -386 0 cm BI/W 2/H 1/CS/G/BPC 8/F/AHx ID FF00> EI", "", 50 },
         { "lines", lines, "", 80 },
         { "thin rectangles", bars, "", 80 },
         { "flat pictures", pictures, "", 80 },
@@ -249,7 +254,9 @@ TEST_F(OnePage, IsAsDarkAtEveryZoom)
         { "a pattern of lines", cell, ".25 w .5 0 m .5 1 l S", 22 },
     };
     for (const auto &one : cases) {
-        draw(one.drawing, "/XObject<</I 5 0 R>>/Pattern<</P 6 0 R>>/Font<</T 7 0 R>>",
+        draw(one.drawing,
+            "/XObject<</I 5 0 R>>/Pattern<</P 6 0 R>>/ExtGState<</Pale<</ca .03>>>>/Font<</T 7 0 R"
+            "/H<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>",
             { { 5, pdfStream(picture, "\xff") },
                 { 6,
                     pdfStream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 1 1]/XStep 1/YStep 1"

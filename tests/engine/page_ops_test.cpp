@@ -240,6 +240,9 @@ TEST(PageOps, DeleteWhatOnlyTheDeletedPageHadAndWhereItWasNamed)
         "<ofd:Outlines>" + entry(100) + entry(200)
             + "</ofd:Outlines><ofd:Bookmarks><ofd:Bookmark "
               "Name=\"b\"><ofd:Dest Type=\"XYZ\" PageID=\"100\"/></ofd:Bookmark></ofd:Bookmarks>");
+    parts[0].second.insert(
+        parts[0].second.find("</ofd:DocInfo>"), "<ofd:Cover>Doc_0/cover.png</ofd:Cover>"); // of that page
+    parts.emplace_back("Doc_0/cover.png", "picture");
     OpenPackage doc(zipOf(parts));
     ASSERT_EQ(ofd_delete_page(doc.ctx, doc, 1), 0);
 
@@ -247,6 +250,8 @@ TEST(PageOps, DeleteWhatOnlyTheDeletedPageHadAndWhereItWasNamed)
     const std::string document = saved.text("/Doc_0/Document.xml");
     EXPECT_EQ(document.find("\"100\""), std::string::npos) << document;
     EXPECT_NE(document.find("PageID=\"200\""), std::string::npos) << document;
+    EXPECT_EQ(saved.text("/OFD.xml").find("Cover"), std::string::npos);
+    EXPECT_EQ(saved.text("/Doc_0/cover.png"), "");
     // 13 and 32 were nobody's before, so nobody knows what they are for.
     for (const char *name : { "/Doc_0/12.png", "/Doc_0/13.png" })
         EXPECT_EQ(saved.text(name), "picture") << name;

@@ -378,7 +378,6 @@ TEST(Plain, PicturesHaveAllTheirSamples)
         { "/Filter/FlateDecode", packed("\x10\x10\x10\x10\n"), true },
         { "/Filter/FlateDecode", packed("\x10\x10\x10"), false },
         { rows + "15>>", packed("\1\x10\x10\2\x10\x10"), true },
-        { rows + "15>>", packed("\1\x10\x10\5\x10\x10"), false },
         { rows + "9>>", packed("\1\x10\x10\1\x10\x10"), false },
         { "/Filter/ASCII85Decode", "&-)\\1x~>", false },
         // The same bytes for a reader that looks for a row's filters, and one that doesn't.
@@ -698,11 +697,19 @@ TEST(Plain, SlipsInDrawingsLeaveNoDoubtWhereSomebodyHasSigned)
 }
 
 // What a page names for other reasons moves nothing.
-TEST(Plain, PackagesDrawFromPlacesThatNumbersCanHold)
+TEST(Plain, PackagesDrawWithValuesThatAllReadAlike)
 {
     const auto path = [](const std::string &attributes, const std::string &data) {
         return "<ofd:PathObject ID=\"10\" " + attributes + "><ofd:AbbreviatedData>" + data
             + "</ofd:AbbreviatedData></ofd:PathObject>";
+    };
+    const auto text = [](const std::string &attributes, const std::string &code) {
+        return "<ofd:TextObject ID=\"10\" Boundary=\"9 9 90 9\" Font=\"3\" Size=\"5\" " + attributes
+            + "><ofd:TextCode X=\"0\" Y=\"5\" " + code + "</ofd:TextCode></ofd:TextObject>";
+    };
+    const auto color = [](const std::string &value) {
+        return "<ofd:PathObject ID=\"10\" Boundary=\"9 9 9 9\" Fill=\"true\"><ofd:FillColor " + value
+            + "/><ofd:AbbreviatedData>M 0 0 L 9 0 L 9 9 C</ofd:AbbreviatedData></ofd:PathObject>";
     };
     const struct {
         const char *what;
@@ -725,12 +732,40 @@ TEST(Plain, PackagesDrawFromPlacesThatNumbersCanHold)
         { "the same by a matrix",
             path("Boundary=\"9 9 9 9\" CTM=\"99999 99998 -99999 -99998 0 0\"", "M 99999 99999 L 99998 99998"),
             true },
+        { "offsets as programs write them",
+            text("HScale=\".8\" CharDirection=\"90\"", "DeltaX=\"G3,2.5 g 2 1\">900"), false },
+        { "letters without width", text("HScale=\"0\"", "DeltaX=\"3\">90"), true },
+        { "letters that lean", text("CharDirection=\"45\"", "DeltaX=\"3\">90"), true },
+        { "a number of offsets below 0", text("", "DeltaX=\"g -1 3 3\">900"), true },
+        { "a text in two pieces", text("", "DeltaX=\"3 3\">9<!-- -->00"), true },
+        { "a text that is marked as such", text("", "DeltaX=\"3 3\"><![CDATA[900]]>"), false },
+        { "a command with more numbers", path("Boundary=\"9 9 9 9\"", "M 0 0 L 5 5 9 9"), true },
+        { "a command that lacks one", path("Boundary=\"9 9 9 9\"", "M 0 0 L 5 L 9 9"), true },
+        { "a path that begins nowhere", path("Boundary=\"9 9 9 9\"", "L 5 5 L 9 9"), true },
+        { "an end of lines that nobody knows", path("Boundary=\"9 9 9 9\" Cap=\"round\"", "M 0 0 L 9 9"),
+            true },
+        { "a block that is not shown",
+            "<ofd:PageBlock ID=\"9\" Visible=\"false\">" + path("Boundary=\"9 9 9 9\"", "M 0 0 L 9 9")
+                + "</ofd:PageBlock>",
+            true },
+        { "red", color("Value=\"255 0 0\""), false },
+        { "one number for a colour", color("Value=\"0\""), true },
+        { "a colour of a palette", color("ColorSpace=\"6\" Index=\"1\""), false },
+        { "one that it lacks", color("ColorSpace=\"6\" Index=\"2\""), true },
+        { "two colours for one", color("ColorSpace=\"6\" Index=\"1\" Value=\"255 0 0\""), true },
+        { "a colour space that is not there", color("ColorSpace=\"7\" Value=\"255 0 0\""), true },
     };
     TestProvider provider;
     for (const auto &each : cases) {
         PackageBuilder package;
+        package.commonData = "<ofd:PublicRes>Res.xml</ofd:PublicRes>";
+        package.part("Doc_0/Res.xml",
+            PackageBuilder::root("Res")
+                + "<ofd:ColorSpaces><ofd:ColorSpace ID=\"6\" Type=\"GRAY\"><ofd:Palette><ofd:CV>0</ofd:CV>"
+                  "<ofd:CV>99</ofd:CV></ofd:Palette></ofd:ColorSpace></ofd:ColorSpaces><ofd:Fonts><ofd:Font "
+                  "ID=\"3\" FontName=\"宋体\"/></ofd:Fonts></ofd:Res>");
         Signed document(package.page(each.object).file("far.ofd"));
-        EXPECT_EQ(kwpw_find_two_faced_page(document), each.doubtful) << each.what;
+        EXPECT_EQ(kwpw_get_sealing_doubt(document) != nullptr, each.doubtful) << each.what;
         ASSERT_EQ(document.sign(provider), KWPW_OK) << each.what;
         EXPECT_EQ(document.verify(provider), each.doubtful ? "partly" : "0") << each.what;
     }

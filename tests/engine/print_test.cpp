@@ -204,6 +204,31 @@ TEST_F(Print, ReadsAPageOnceForAllItsPieces)
     }
 }
 
+// What is drawn in one piece has fonts of its own, which the next sheet may need.
+TEST_F(Print, KeepsTheFontsOfDrawingsWithinDrawings)
+{
+    const std::string page = "<</Type/Page/Parent 2 0 R/Contents 9 0 R/Resources<</XObject<</X 8 0 "
+                             "R>>/ExtGState<</G"
+                             "<</ca .5>>>>>>>>";
+    open(writeFile("groups.pdf",
+        revisedPdf(readFile(PdfFile({ "", "" }, 25.4, 25.4, "/OCProperties<</OCGs[7 0 R]/D<<>>>>").name),
+            { { 3, page }, { 5, page }, { 7, "<</Type/OCG/Name(Walls)>>" },
+                { 8,
+                    pdfStream("/Subtype/Form/BBox[0 0 72 72]/Group<</S/Transparency>>/Resources<</Font<</F "
+                              "10 0 R>>>>",
+                        "BT /F 20 Tf 9 9 Td (seen) Tj ET") },
+                { 9, pdfStream("", "/G gs /X Do") },
+                { 10, "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>" } })));
+    const std::string path = testFolder() + "/groups-sheet.pdf";
+    const float area[4] = { 0, 0, 96, 96 }, place[4] = { 0, 0, 72, 72 };
+    kwpw_sheets *sheets = ops->new_sheets(doc, path.c_str());
+    for (const int number : { 1, 2 }) {
+        EXPECT_EQ(ops->sheets_begin(sheets, 72, 72), KWPW_OK);
+        EXPECT_EQ(ops->sheets_add_page(sheets, number, 0, area, place, CONTENT, 96), KWPW_OK);
+    }
+    EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
+}
+
 // Plans have layers. What these hide, in forms that the page draws, too, is neither on paper nor in the file;
 // what comes after it stands where it stood.
 TEST_F(Print, LeavesHiddenLayersBehind)

@@ -152,8 +152,10 @@ std::string signedValue(int version, const std::string &seal, const TestIdentity
     return sequence(toSign + (version < 4 ? "" : head) + bits(sm2Sign(signer, toSign)));
 }
 
-std::string plainSignature(const TestIdentity &signer, const std::string &digest, const std::string &stated)
+std::string plainSignature(const TestIdentity &signer, const std::string &digest, const std::string &stated,
+    const std::string &beside)
 {
+    const std::string &content = stated.empty() ? digest : beside;
     const x509_ptr certificate = x509_read(der_from(signer.certificate));
     unsigned char *name = nullptr, *serial = nullptr;
     const int nameLength = i2d_X509_NAME(X509_get_issuer_name(certificate.get()), &name);
@@ -171,7 +173,8 @@ std::string plainSignature(const TestIdentity &signer, const std::string &digest
     return sequence(oid("1.2.156.10197.6.1.4.2.2")
         + derElement(0xa0,
             sequence(integer(1) + derElement(0x31, sm3)
-                + sequence(oid("1.2.156.10197.6.1.4.2.1") + derElement(0xa0, octets(digest)))
+                + sequence(oid("1.2.156.10197.6.1.4.2.1")
+                    + (content.empty() ? "" : derElement(0xa0, octets(content))))
                 + derElement(0xa0, signer.certificate) + derElement(0x31, info))));
 }
 

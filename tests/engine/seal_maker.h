@@ -34,9 +34,10 @@ std::string signedValue(int version, const std::string &seal, const TestIdentity
     const std::string &digest, const std::string &property, time_t when = time(nullptr),
     const std::string &method = "1.2.156.10197.1.501",
     const std::string &time = ""); // the element in another form
-// A message in the form of GB/T 35275 that holds the digest. Its attributes may state one, too.
-std::string plainSignature(
-    const TestIdentity &signer, const std::string &digest, const std::string &stated = "");
+// A message in the form of GB/T 35275 that holds the digest; or its attributes state one, and it holds what
+// is put beside them.
+std::string plainSignature(const TestIdentity &signer, const std::string &digest,
+    const std::string &stated = "", const std::string &beside = "");
 
 // A PNG of 8 by 8 pixels. Each test program that makes seals draws it with what it links.
 std::string squarePicture(int red, int green, int blue);

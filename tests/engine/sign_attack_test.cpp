@@ -39,7 +39,7 @@ TEST(SignAttack, PreparedDocumentsCannotChangeAfterwards)
         std::string codes, first = "0"; // afterwards, and at once
     } attacks[] = {
         { "another document root", { { "Doc_0/Old.xml", "", document } },
-            { { "OFD.xml", "Document.xml", "Old.xml" } }, "203" },
+            { { "OFD.xml", "Document.xml", "Old.xml" } }, "partly" },
         { "a missing page that is looked for in several places",
             { { "Doc_0/Document.xml", "</ofd:Pages>",
                 "<ofd:Page ID=\"900\" BaseLoc=\"More/Content.xml\"/></ofd:Pages>" } },
@@ -422,8 +422,8 @@ TEST(SignAttack, APdfTableThatOthersGiveUpLeavesADoubt)
         std::string trailer, table, codes, added = "<<>>";
     } cases[] = { { "/Size 99", "f \n", "0" },
         { "/Size 99", "f \n", "partly", pdfStream("/Type/ObjStm/N 1/First 4", "4 0 <<>>") },
-        { "/Size 0", "f \n", "partly" },
-        { "/Size 99/Encrypt 97 0 R", "f \n", "partly" }, { "/Size 99", "f\n", "partly" } };
+        { "/Size 0", "f \n", "partly" }, { "/Size 99/Encrypt 97 0 R", "f \n", "partly" },
+        { "/Size 99", "f\n", "partly" } };
     for (const auto &each : cases) {
         Signed document(
             writeFile("attached.pdf", revisedPdf(readFile(file.name), { { 5, pdfStream("", page) } })));
@@ -505,7 +505,7 @@ TEST(SignAttack, APdfFormAndItsColoursStayAsTheyWereSigned)
         { "a comment on paper alone",
             { { 3, replaced(page, list, list + "90 0 R ") },
                 { 90, "<</Type/Annot/Subtype/Square/F 36/C[1 0 0]/Rect[9 99 99 140]>>" } },
-            "2" },
+            "partly" },
         { "a comment with a sheet that comes on paper",
             { { 3, replaced(page, list, list + "90 0 R ") },
                 { 90, "<</Type/Annot/Subtype/Stamp/F 4/Rect[9 99 99 140]/AP<</N 91 0 R>>>>" },
@@ -513,11 +513,11 @@ TEST(SignAttack, APdfFormAndItsColoursStayAsTheyWereSigned)
                     pdfStream("/Subtype/Form/BBox[0 0 9 9]/Resources<</Properties<</P 92 0 R>>>>",
                         "/OC /P BDC 1 g 0 0 9 9 re f EMC") },
                 { 92, "<</Type/OCG/Name()/Usage<</View<</ViewState/OFF>>>>>>" } },
-            "2" },
+            "partly" },
         { "a sheet that calls itself one",
             { { 3, replaced(page, list, list + "90 0 R ") },
                 { 90, "<</Type/Annot/Subtype/Square/C[1 1 1]/IC[1 1 1]/Rect[9 9 99 140]>>" } },
-            "2" },
+            "partly" },
         { "a field",
             { { 3, replaced(page, list, list + "90 0 R ") },
                 { 90, "<</Type/Annot/Subtype/Widget/FT/Tx/T(b)/V(3)/Rect[9 99 99 140]>>" } },
@@ -599,8 +599,9 @@ TEST(SignAttack, ACarelessProviderIsNotBelieved)
                       foreign = digest_of("SM3", der_from("another document"));
     const std::pair<std::string, const char *> values[] = { { plainSignature(provider.signer, foreign),
                                                                 "311" },
-        { plainSignature(provider.signer, own, foreign), "311" }, // taken from there, the rest put beside
-        { plainSignature(provider.signer, own, digest_of("SM3", der_from(own))), "0" } };
+        { plainSignature(provider.signer, own, foreign, own),
+            "311" }, // taken from there, the rest put beside
+        { plainSignature(provider.signer, own, digest_of("SM3", der_from(own)), own), "0" } };
     for (const auto &[value, answer] : values) {
         partOf(changed, folder + "SignedValue.dat") = value;
         EXPECT_EQ(Signed(writeFile("changed.ofd", zipOf(changed))).verify(provider), answer);

@@ -195,6 +195,11 @@ TEST(SignatureValue, AMessageStatesOneDigestAndOneTime)
     kw_pdf_value_info info;
     std::string value = plainSignature(signer, derElement(DER_SET, stating(digest)), digest);
     EXPECT_EQ(check("adbe.pkcs7.detached", value, data, &info), SES_VALID);
+    for (const std::string &within : { digest, other }) // some programs read what the message holds
+        EXPECT_EQ(
+            check("adbe.pkcs7.detached",
+                plainSignature(signer, derElement(DER_SET, stating(digest)), digest, within), data, &info),
+            within == digest ? SES_VALID : SES_BAD_SIGNATURE);
     const std::pair<std::string, int> cases[] = { { stating(digest) + stating(other), SES_BAD_SIGNATURE },
         { stating(other) + stating(digest), SES_BAD_SIGNATURE }, { stating(digest) + time, SES_VALID },
         { stating(digest) + time + at("260102030405Z"), SES_UNSUPPORTED },
@@ -682,7 +687,8 @@ TEST(SignatureValue, AFormMayBeFilledInAfterwards)
     provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
     openssl("version >/dev/null", "log");
     const std::string filled = "签章之后填写了表单",
-                      field = "<</Type/Annot/Subtype/Widget/F 4/FT/Tx/T(sum)/DA(/Helv 9 Tf 0 g)/Rect[9 60 90 90]";
+                      field = "<</Type/Annot/Subtype/Widget/F 4/FT/Tx/T(sum)/DA(/Helv 9 Tf 0 g)/Rect[9 60 90 "
+                              "90]";
     const auto author = [](int permission) {
         return "<</TransformMethod/DocMDP/TransformParams<</P " + std::to_string(permission) + ">>>>";
     };

@@ -2,6 +2,7 @@
 #include "engine/fitz/two_shapes.h"
 #include "engine/fitz/util.h"
 #include "engine/table/kwpw_ops.h"
+#include "tests/engine/file_content.h"
 #include "tests/engine/package_builder.h"
 
 #include <gtest/gtest.h>
@@ -76,6 +77,7 @@ std::string embedded(const std::string &font, const std::string &glyphs)
         .page("<ofd:TextObject ID=\"9\" Boundary=\"10 10 90 20\" Font=\"3\" Size=\"15\">" + list
             + "<ofd:TextCode X=\"0\" Y=\"15\" DeltaX=\"g 3 12\">" + (glyphs.empty() ? "Seal" : "????")
             + "</ofd:TextCode></ofd:TextObject>")
+        .page("")
         .part("Doc_0/PublicRes.xml",
             "<ofd:Res xmlns:ofd=\"http://www.ofdspec.org/2016\"><ofd:Fonts><ofd:Font ID=\"3\" "
             "FontName=\"F\"><ofd:FontFile>f.ttf</ofd:FontFile></ofd:Font></ofd:Fonts></ofd:Res>")
@@ -321,6 +323,22 @@ TEST_F(Fonts, WithoutACharacterMapKeepTheirTextInPdfFiles)
 }
 
 // The table for old programs gives the shape of another digit: a signature would be good for both.
+// The old numbers follow the text of all pages, read or hidden.
+TEST_F(Fonts, OfAPackageCountTheirLettersAnewWhereItIsPrintedInPart)
+{
+    const std::string sheet = testFolder() + "/sheet.pdf";
+    const float page[4] = { 0, 0, 300, 300 }, place[4] = { 0, 0, 225, 225 };
+    kwpw_document *doc = open(embedded(sansFile(), ""));
+    kwpw_sheets *sheets = ops->new_sheets(doc, sheet.c_str());
+    EXPECT_EQ(ops->sheets_begin(sheets, 225, 225), KWPW_OK);
+    EXPECT_EQ(ops->sheets_add_page(sheets, 1, 0, page, place, 0x307, 96), KWPW_OK);
+    EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
+    ops->close_document(doc);
+    const std::string content = contentOf(sheet);
+    EXPECT_NE(content.find("<0001>"), content.npos);
+    EXPECT_EQ(content.find("<0036>"), content.npos) << "S in the font of the package";
+}
+
 TEST_F(Fonts, HaveOneShapeForALetterInAllTheirTables)
 {
     std::string font = sansFile();

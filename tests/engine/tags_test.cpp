@@ -56,6 +56,19 @@ TEST_F(Tags, NamePiecesOfTheDocument)
     EXPECT_EQ(ops->highlight_next(list), nullptr);
     ops->highlight_free(list);
     EXPECT_EQ(ops->customtag_get_pos(doc, ops->customtag_first(doc), &page, &x, &y, nullptr), 103);
+
+    // What a mask covers they don't hand out.
+    kwpw_page *masked = ops->load_page(doc, 2);
+    kwpw_annot *mask = ops->page_create_annot(masked, KWPW_ANNOT_SCREEN_MASK);
+    const float white[] = { 1, 1, 1, 1 };
+    EXPECT_EQ(ops->annot_set_rect(mask, 129, 190, 200, 250), KWPW_OK);
+    EXPECT_EQ(ops->annot_set_rectangle_path(mask, 129, 190, 200, 250), KWPW_OK);
+    EXPECT_EQ(ops->annot_set_fill_color(mask, white, 4), KWPW_OK);
+    EXPECT_EQ(ops->annot_notify(mask), KWPW_OK);
+    ops->drop_page(masked);
+    EXPECT_EQ(ops->customtag_get_text_by_name(doc, "标题", &text, &length), KWPW_OK);
+    EXPECT_STREQ(text, "关于");
+    ops->free(text);
 }
 
 TEST_F(Tags, NameWhatATemplateShows)

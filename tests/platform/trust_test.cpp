@@ -210,8 +210,8 @@ TEST_F(Trust, endsWithWhatAnAuthorityHasRevoked)
         { "in one that is none", { "?" }, unsure, unsure },
         { "from tomorrow on", { revocationList(between, -1, { { &signer, 1, old } }) }, good, good },
         { "cut off", { revocationList(between, -2, { { &signer, -2, old } }).chopped(9) }, unsure, unsure },
-        { "by nobody known, though in its name", { revocationList(forger, -2, { { &signer, -2, old } }) },
-            unsure, unsure },
+        { "whoever has signed it: it was put here", { revocationList(forger, -2, { { &signer, -2, old } }) },
+            doubt, revoked },
         { "by somebody who keeps the lists of others",
             { revocationList(other, -2, { { &signer, -2, old } }, true) }, unsure, unsure },
         { "on hold", { revocationList(between, -2, { { &signer, -2, hold } }) }, doubt, revoked },
@@ -298,7 +298,7 @@ TEST_F(Trust, isForEveryCertificateOfEveryFile)
         int trusted = 0;
         for (const Person *person : { &first, &second }) {
             revocation why;
-            const trust_question question = { derOf(person->certificate), {}, time(nullptr) };
+            const trust_question question = { derOf(person->certificate), time(nullptr) };
             trusted += SoftStore().trust()->judge(question, &why) == TRUST_GOOD;
         }
         EXPECT_EQ(trusted, each.trusted) << each.name;

@@ -203,6 +203,27 @@ TEST(EditText, WhatWasTypedBeforeASaveCanBeTakenBack)
     }
 }
 
+// Lines are as high as their largest letters: one that shrinks and grows again takes no step of its own.
+TEST(EditText, WhatWasDeletedInALineComesBackAsAWhole)
+{
+    const auto piece = [](const char *id, const char *left, const char *size, const char *letters) {
+        return QByteArray("<ofd:TextObject ID=\"") + id + "\" Boundary=\"" + left + " 20 40 9\" Font=\"2\" Size=\""
+            + size + "\"><ofd:TextCode X=\"0\" Y=\"7\">" + letters + "</ofd:TextCode></ofd:TextObject>";
+    };
+    EditedView view(ofdOfObjects(piece("3", "20", "5", "电话 ") + piece("4", "31.5", "7", "139") + piece("5", "43.5", "5", "。")));
+    view.open();
+    ASSERT_TRUE(view.text->edit());
+    const QString before = view.text->edit()->document()->toPlainText();
+    EXPECT_TRUE(before.contains("139。")) << before.toStdString();
+    QTest::keyClick(view.text->edit(), Qt::Key_End);
+    for (int i = 0; i < 6; ++i)
+        QTest::keyClick(view.text->edit(), Qt::Key_Backspace);
+    EXPECT_EQ(view.text->edit()->document()->toPlainText().size(), before.size() - 6);
+    for (int i = 0; i < 12; ++i)
+        QTest::keyClick(view.text->edit(), Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(view.text->edit()->document()->toPlainText().toStdString(), before.toStdString());
+}
+
 TEST(EditText, MarksStayOnTheirWords)
 {
     for (const int rotation : { 0, 90 }) {

@@ -104,12 +104,13 @@ TEST(ViewWaits, ForNoText)
     view.setMouseMode(TextTool);
     const QPoint word = view.pagePointToViewport(1, QPointF(85, 87)).toPoint();
     QTest::qWait(200); // the drawing has begun
-    LongestEvent longest;
-    QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, word); // its first half
-    QTest::mouseDClick(view.viewport(), Qt::LeftButton, {}, word);
-    view.copyShortCut();
+    const auto copy = [&] {
+        QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, word); // the first half of a double click
+        QTest::mouseDClick(view.viewport(), Qt::LeftButton, {}, word);
+        view.copyShortCut();
+    };
+    EXPECT_LT(longestOf(copy), unnoticed);
     EXPECT_EQ(QApplication::clipboard()->text().toStdString(), "slow");
-    EXPECT_LT(longest.milliseconds(), unnoticed);
 }
 
 TEST(ViewWaits, ForNoCopyOfAllPages)

@@ -2,6 +2,7 @@
 
 #include <QPointer>
 
+#include "document/CopyName.h"
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocument.h"
 #include "ui/frame/EditGate.h"
@@ -76,11 +77,10 @@ void KWMaskFeature::saveMasked()
         frame()->tell(QStringLiteral("提示"), QStringLiteral("当前文档不允许导出"));
         return;
     }
-    // The original's name may say what is masked.
     const QString path = askForCopy(
-        frame(), document(), QStringLiteral("另存带遮罩的副本"), QStringLiteral("带遮罩的副本"));
+        frame(), document(), QStringLiteral("另存带遮罩的副本"), maskedCopyName());
     if (path.isEmpty() || !alive || !document()
-        || !acceptsUnsealedCopy(frame(), document(), path, QStringLiteral("带遮罩的副本")) || !alive
+        || !acceptsUnsealedCopy(frame(), document(), path, maskedCopyName()) || !alive
         || !document())
         return;
     const bool saved = writeMaskedCopy(path);

@@ -150,15 +150,18 @@ KWTextEdit::KWTextEdit(QWidget *viewport)
     connect(document(), &QTextDocument::contentsChanged, this, [this] {
         if (m_fitting)
             return;
-        spellOutTabs();
-        keepLooks();
-        keepLines();
+        if (!isTakenBack()) {
+            spellOutTabs();
+            keepLooks();
+            keepLines();
+        }
         fit();
         emit textEdited();
     });
 }
 
 QTextDocument *KWTextEdit::document() const { return m_text->document(); }
+bool KWTextEdit::isTakenBack() const { return document()->isRedoAvailable(); }
 QTextCursor KWTextEdit::textCursor() const { return m_text->textCursor(); }
 
 void KWTextEdit::setTextCursor(const QTextCursor &cursor)

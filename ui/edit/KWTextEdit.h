@@ -17,6 +17,9 @@ public:
     explicit KWTextEdit(QWidget *viewport);
 
     QTextDocument *document() const;
+    // Its text is as it was after an earlier step. Whoever corrects it then begins a new one, and those before
+    // it are out of reach.
+    bool isTakenBack() const;
     QTextCursor textCursor() const;
     void setTextCursor(const QTextCursor &cursor);
     QTextCursor cursorAt(QPoint viewport) const;

@@ -438,7 +438,7 @@ void KWTextObjectEditor::fitLines()
     for (QTextBlock block = m_edit->document()->begin(); block.isValid(); block = block.next()) {
         QTextBlockFormat format = block.blockFormat();
         const double height = format.doubleProperty(LineEms) * largestIn(block);
-        if (height <= 0 || std::abs(height - format.lineHeight()) < 1)
+        if (m_edit->isTakenBack() || height <= 0 || std::abs(height - format.lineHeight()) < 1)
             continue;
         format.setLineHeight(height, QTextBlockFormat::FixedHeight);
         QTextCursor cursor(block);

@@ -8,7 +8,7 @@
 
 #include "base/IKWGlobalManager.h"
 #include "base/KWFile.h"
-#include "document/IKWDocAnnotManager.h"
+#include "document/CopyName.h"
 #include "document/IKWDocument.h"
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
@@ -162,12 +162,10 @@ Export::Export(IKWFixedChildFrame *window)
         [this] { m_dpi->setEnabled(types[m_type->currentData().toInt()].isPicture); });
 }
 
-// A part must not pass for the whole, and what a mask covers may be in its document's name.
+// A part must not pass for the whole.
 QString Export::nameOf(IKWDocument *document, const QString &pages) const
 {
-    const bool masked = document->annotManager() && document->annotManager()->hasDisplayMasks();
-    const QString name = masked ? QStringLiteral("带遮罩的副本")
-                                : QFileInfo(frame()->infoText(BareFileName)).baseName();
+    const QString name = copyName(document, QFileInfo(frame()->infoText(BareFileName)).baseName());
     return pages.isEmpty() ? name : name + QStringLiteral(" 第%1页").arg(pages);
 }
 

@@ -64,6 +64,15 @@ void PageEditScene::rotatePages(int angle)
     });
 }
 
+// What a page is shown by besides goes on to have it: an older version that a seal speaks of, say.
+static bool hasVersions(IKWDocument *document)
+{
+    bool any = false;
+    for (int i = 0; i < document->documentCount() && !any; ++i)
+        any = document->versionList(i).size() > 1;
+    return any;
+}
+
 void PageEditScene::deletePages(QList<int> pages)
 {
     pages = pagesMeant(pages);
@@ -73,9 +82,11 @@ void PageEditScene::deletePages(QList<int> pages)
     } else if (pages.size() >= m_pageCount) {
         KWMessageBox::tell(this, QStringLiteral("不能删除全部页面！"));
     } else if (KWMessageBox::ask(this,
-                   QStringLiteral(
-                       "是否要删除页面 - 第%1页?\n删错了，可以不保存就关闭文档，再重新打开；保存后无法找回。")
-                       .arg(pageList(pages, QStringLiteral("、"))))
+                   QStringLiteral("是否要删除页面 - 第%1页?\n删错了，可以不保存就关闭文档，再重新打开；%2")
+                       .arg(pageList(pages, QStringLiteral("、")),
+                           hasVersions(m_document) ? QStringLiteral(
+                               "保存后，文件中较早的版本仍有原来的页面，可在“多文档”中打开。")
+                                                   : QStringLiteral("保存后无法找回。")))
         && self && m_document) {
         change(QStringLiteral("有页面删除失败"),
             [=] { return ::deletePages(m_document, pages) == pages.size(); });

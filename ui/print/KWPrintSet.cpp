@@ -7,6 +7,7 @@
 
 #include "base/IKWSetting.h"
 #include "base/KWLog.h"
+#include "document/CopyName.h"
 #include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocument.h"
 #include "ui/frame/IKWFixedChildFrame.h"
@@ -219,7 +220,10 @@ bool KWPrintSet::waitFor(const std::function<bool()> &start)
 bool KWPrintSet::startRun()
 {
     const QPointer<KWPrintSet> self(this); // a host may close the document meanwhile
-    m_dialog->askPrinter();
+    const QString file = m_document->isCloudFile() ? m_document->cloudFileName() : m_document->filePath();
+    const QString title = copyName(m_document, QFileInfo(file).fileName(), true);
+    if (self && m_dialog)
+        m_dialog->askPrinter();
     if (!self || !m_dialog || !m_document)
         return false;
     PrintOrder order;
@@ -227,8 +231,7 @@ bool KWPrintSet::startRun()
     order.job = m_dialog->printerJob();
     order.flags = m_dialog->printFlags();
     order.dpi = m_dialog->dpi();
-    const QString name = m_document->isCloudFile() ? m_document->cloudFileName() : m_document->filePath();
-    order.job.title = QFileInfo(name).fileName();
+    order.job.title = title;
     if (order.job.printer.isEmpty())
         return refuseHost(QStringLiteral("没有可用的打印机"));
     if (writesPdfFile(order.job.printer)) {
@@ -239,6 +242,8 @@ bool KWPrintSet::startRun()
         order.pdfFile = order.isNewFile ? pdfFileFor(m_document)
             : chosen.isEmpty()          ? order.job.printer
                                         : chosen;
+        if (!self || !m_document)
+            return false;
     }
     if (!m_silent)
         m_copies = order.job.copies;

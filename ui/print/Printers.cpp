@@ -22,6 +22,7 @@
 
 #include "base/IKWGlobalManager.h"
 #include "base/KWFile.h"
+#include "document/CopyName.h"
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
 #include "ui/widgets/KWLongWork.h"
@@ -165,7 +166,8 @@ QString pdfFileFor(IKWDocument *document)
         folder = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
         QDir().mkpath(folder);
     }
-    return freeFile(QStringLiteral("%1/%2.pdf").arg(folder, QFileInfo(name).completeBaseName()),
+    return freeFile(
+        QStringLiteral("%1/%2.pdf").arg(folder, copyName(document, QFileInfo(name).completeBaseName(), true)),
         QStringLiteral("(%1)"), 2);
 }
 

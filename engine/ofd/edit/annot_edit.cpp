@@ -280,7 +280,7 @@ int ofd_delete_annot(fz_context *ctx, ofd_annot *annot)
     if (code)
         return code;
     ofd_note_deleted_element(annot->page->doc, annot->element); // a stamp's picture goes with it
-    annot->page->doc->revisions_gone |= ofd_annot_is_revision(annot);
+    annot->page->doc->idle_letters |= ofd_annot_is_revision(annot);
     kw_xml_remove(ctx, annot->element);
     annot->page->annots.erase(annot->page->annots.begin() + ofd_annot_index(annot));
     ofd_drop_annot(ctx, annot);

@@ -1,6 +1,7 @@
 #include "engine/ofd/edit/custom_tags.h"
 
 #include "engine/fitz/xml_characters.h"
+#include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/custom_data.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/entry.h"
@@ -105,10 +106,29 @@ template <class Use> void eachObject(fz_context *ctx, ofd_document *doc, ofd_xml
     }
 }
 
+// What the page shows of it beside its masks.
+std::string shownTextOf(fz_context *ctx, ofd_document *doc, const fixpage *fix, int object)
+{
+    std::string shown;
+    kwpw_text *const text = ofd_read_text_of_page(ctx, doc, fix->number);
+    for (size_t i = 0; text && i < text->chars.size(); ++i)
+        if (text->chars[i].object_id == object) {
+            char bytes[FZ_UTFMAX];
+            shown.append(bytes, size_t(fz_runetochar(bytes, text->chars[i].code)));
+        }
+    ofd_page_drop_text(text);
+    return shown;
+}
+
 std::string textOf(fz_context *ctx, ofd_document *doc, ofd_xml *element)
 {
     std::string text;
-    eachObject(ctx, doc, element, [&](fixpage *, ofd_xml *object) {
+    const bool masked = ofd_has_screen_masks(ctx, doc);
+    eachObject(ctx, doc, element, [&](const fixpage *fix, ofd_xml *object) {
+        if (masked) {
+            text += shownTextOf(ctx, doc, fix, ofd_int_attribute(object, "ID", 0));
+            return;
+        }
         for (ofd_xml *code = fz_xml_find_down(object, "TextCode"); code;
              code = fz_xml_find_next(code, "TextCode")) {
             const char *part = kw_xml_get_text(code);

@@ -232,6 +232,11 @@ int ofd_end_content(fz_context *ctx, ofd_document *doc, bool back)
     return 0;
 }
 
+bool ofd_may_come_back(const ofd_document *doc)
+{
+    return doc->history && (doc->history->content || !doc->history->steps.empty());
+}
+
 // ---- history ----
 
 void ofd_history_drop(fz_context *ctx, ofd_document *doc)

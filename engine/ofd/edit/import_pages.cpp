@@ -13,7 +13,9 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/run/resources.h"
+#include "engine/ofd/write/deleted_page.h"
 #include "engine/ofd/write/page_area.h"
+#include "engine/ofd/write/picture_file.h"
 
 #include <algorithm>
 #include <cctype>
@@ -352,7 +354,8 @@ private:
         known = std::to_string(files.size() + 1) + suffix;
         fz_buffer *bytes = ofd_read_entry_buffer(ctx, source, path.c_str());
         if (bytes)
-            files.push_back({ doc->active->folder + name + "/" + known, bytes });
+            files.push_back(
+                { doc->active->folder + name + "/" + known, ofd_without_camera_words(ctx, bytes) });
         else
             fz_warn(ctx, "the package lacks %s", path.c_str());
         return known;
@@ -485,6 +488,7 @@ int ofd_import_pages(fz_context *ctx, ofd_document *doc, ofd_document *source, c
             if (!import->add(pages[i]))
                 kw_refuse_page(ctx, pages[i]);
         }
+        doc->idle_letters |= pages.size() < source->pages.size() || ofd_has_lost_words(ctx, source);
         const int at = std::max(1, std::min(position, int(doc->pages.size()) + 1));
         return ofd_change_as_one(ctx, doc, [=] {
             int code = flags & IMPORT_COMBINE ? import->combine(at) : import->commit(at);

@@ -251,9 +251,12 @@ int ofd_delete_page(fz_context *ctx, ofd_document *doc, int number)
         doc->pages.erase(doc->pages.begin() + number - 1);
         list.finish();
     }
-    // An older version may show the page with its annotations.
+    // Another version may show the page with its annotations.
     const bool older = ofd_has_other_versions(doc);
-    if (!older)
+    const auto isKept = [&](const std::string &part) {
+        return ofd_shown_by_others(ctx, doc).count(part) > 0;
+    };
+    if (!isKept(ofd_get_annotations_path(ctx, doc)))
         ofd_unlist_annot_file(ctx, doc, fix);
     if (ofd_page_number_from_id(doc, fix->id) == 0) {
         ofd_forget_places_on_page(ctx, doc, fix->id);
@@ -261,9 +264,11 @@ int ofd_delete_page(fz_context *ctx, ofd_document *doc, int number)
             ofd_hand_on_customtags(ctx, doc, fix->id, 0, nullptr, 0);
         ofd_remove_form(ctx, doc, fix->id);
     }
-    if (!shared && !older)
+    if (!shared && !isKept(fix->path))
         ofd_delete_entry(ctx, doc, fix->path.c_str());
     ofd_update_version_files(ctx, doc, shared ? "" : fix->path);
+    if (number == 1 && !older)
+        ofd_remove_cover(ctx, doc);
     if (fix->loaded)
         fix->loaded->super.number = -1;
     ofd_drop_fixpage(fix);

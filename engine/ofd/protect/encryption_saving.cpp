@@ -193,7 +193,8 @@ static bool protectParts(fz_context *ctx, ofd_document *doc)
             continue;
         }
         const std::string place = stored ? old->second : encryptedName(path, encryption->info.id, &used);
-        const bool changed = !stored || newKey || state == ENTRY_CHANGED || state == ENTRY_ADDED;
+        const bool changed = !stored || newKey || state == ENTRY_CHANGED || state == ENTRY_ADDED
+            || ofd_is_cut(doc, path);
         if (changed && !encryptPart(ctx, doc, path, place))
             return false;
         encryption->next_map[path] = place;

@@ -256,6 +256,8 @@ void ofd_collect_click_actions(
     if (!actions || !page->actions)
         return;
     fz_rect area = ofd_state(run)->clip;
+    if (fz_is_empty_rect(area) && fz_xml_att(element, "Boundary"))
+        return; // it stands beyond the edge
     if (fz_is_empty_rect(area))
         area = ofd_bound_page(ctx, &page->super);
     ofd_actions_chain &chain = *page->actions;

@@ -4,6 +4,7 @@
 #include "engine/ofd/read/values.h"
 
 #include <algorithm>
+#include <cmath>
 #include <strings.h>
 #include <unordered_map>
 
@@ -91,23 +92,27 @@ static const struct {
     { "Words", "", false },
 };
 
-// What those attributes and elements hold that place things and let them show: so many numbers, * any, a
-// whole one (#), those of a colour, up to 255 each (%), or a yes or no (?), or never a yes (-): sizes would
-// follow the window. A path (~) has the standard's commands. The number of a thing has digits alone (n), and
-// of words (w) each has one spelling.
+// What those attributes and elements hold that drawing asks for: so many numbers, * any, a whole one (#) or a
+// direction (d), within these bounds; those of a colour, up to 255 each (%); or a yes or no (?), or never a
+// yes
+// (-): sizes would follow the window. Offsets (g) may say how often one stands there, and a path (~) has the
+// standard's commands. The number of a thing has digits alone (n), and of words (w) each has one spelling.
+static const float far = 1e30f, tiny = 1e-6f;
 static const struct {
-    std::string_view name;
     char holds;
-} values[] = { { "Boundary", '4' }, { "CTM", '6' }, { "Size", '1' }, { "X", '1' }, { "Y", '1' },
-    { "DeltaX", '*' }, { "DeltaY", '*' }, { "HScale", '1' }, { "Alpha", '%' }, { "Value", '%' },
-    { "LineWidth", '1' }, { "DashPattern", '*' }, { "Visible", '?' }, { "Fill", '?' }, { "Stroke", '?' },
-    { "PhysicalBox", '4' }, { "ApplicationBox", '4' }, { "ReadDirection", '#' }, { "CharDirection", '#' },
-    { "CodePosition", '#' }, { "CodeCount", '#' }, { "GlyphCount", '#' }, { "NoZoom", '-' },
-    { "NoRotate", '-' }, { "AbbreviatedData", '~' }, { "Font", 'n' }, { "ResourceID", 'n' },
-    { "DrawParam", 'n' }, { "Relative", 'n' }, { "ColorSpace", 'n' }, { "TemplateID", 'n' },
-    { "PageID", 'n' }, { "Index", 'n' },
-    { "CV", '%' }, { "Position", '*' }, { "StartPoint", '*' }, { "EndPoint", '*' }, { "Current", '?' },
-    { "Rule", 'w' }, { "Type", 'w' }, { "ZOrder", 'w' } };
+    const char *names;
+    float least = -far, most = far;
+} values[] = { { '1', "Size X Y DashOffset Angle" },
+    { '1', "LineWidth XStep YStep MapUnit StartRadius EndRadius HorizonalCornerRadius VerticalCornerRadius",
+        0 },
+    { '1', "HScale MiterLimit Width Height", tiny }, { '1', "Eccentricity Position", 0, 1 },
+    { '4', "Boundary PhysicalBox ApplicationBox" }, { '6', "CTM" }, { '*', "StartPoint EndPoint" },
+    { '*', "DashPattern", 0 }, { '#', "Extend", 0, 3 }, { 'd', "ReadDirection CharDirection", 0, 270 },
+    { '#', "CodePosition CodeCount GlyphCount Weight EdgeFlag VerticesPerRow BitsPerComponent", 0 },
+    { '%', "Alpha Value CV" }, { '?', "Visible Fill Stroke Current Italic Bold TransFlag" },
+    { '-', "NoZoom NoRotate" }, { 'g', "DeltaX DeltaY" }, { '~', "AbbreviatedData" },
+    { 'n', "Font ResourceID DrawParam Relative ColorSpace TemplateID PageID Index ImageMask Substitution" },
+    { 'w', "Type Rule ZOrder Cap Join MapType ReflectMethod RelativeTo" } };
 
 namespace {
 
@@ -146,6 +151,9 @@ struct Schema {
             usual[name] = number;
             kinds.emplace(name, XML_DESCRIBES);
         }
+        for (const auto &row : values)
+            for (const std::string_view name : kw_split(row.names, ' '))
+                holds.emplace(name, &row);
     }
 
     Place place(int type, std::string_view name) const
@@ -157,6 +165,7 @@ struct Schema {
 
     std::unordered_map<std::string_view, int> numbers, kinds, usual; // the type of a name that stands alone
     std::vector<std::unordered_map<std::string_view, Place>> below;  // by type
+    std::unordered_map<std::string_view, decltype(&values[0])> holds;
 };
 
 } // namespace
@@ -230,66 +239,119 @@ static kw_xml_place placeElement(int parent, std::string_view name)
         isRoot ? typeOf(name) : place.type };
 }
 
-// They are long: a text has all its offsets, and a path each of its places.
-struct Letters {
-    bool are[256] = {};
-    constexpr explicit Letters(std::string_view all)
-    {
-        for (const char letter : all)
-            are[(unsigned char)letter] = true;
-    }
-    bool make(std::string_view text) const
-    {
-        bool all = true;
-        for (const char letter : text)
-            all &= are[(unsigned char)letter];
-        return all;
-    }
-};
-// Programs write offsets as they like: "g 3 2.5", "G3,2.5". Paths have commands beside their numbers.
-static constexpr Letters offsetLetters("0123456789+-.,eEgG \t\r\n"),
-    pathLetters("0123456789+-.,eE \t\r\nSMLQBAC");
+namespace {
 
-// XML Schema 2, 3.2.5
-static bool areNumbers(std::string_view text, int count)
-{
-    const char *const blanks = " \t\r\n";
-    const auto pass = [&](const char *bytes) {
-        const size_t length = std::min(text.find_first_not_of(bytes), text.size());
+// They are long: a text has all its offsets, and a path each of its places.
+struct Numbers {
+    std::string_view text;
+    int longest = 0; // digits before the point
+    double last = 0, least = far, most = -far;
+
+    template <class Is> size_t pass(const Is &is)
+    {
+        size_t length = 0;
+        while (length < text.size() && is(text[length]))
+            ++length;
         text.remove_prefix(length);
         return length;
-    };
-    const auto passOne = [&](std::string_view any) {
+    }
+    size_t digits(double *value, bool fraction = false)
+    {
+        double unit = 1;
+        return pass([&](char one) {
+            const bool is = one >= '0' && one <= '9';
+            if (is)
+                *value = fraction ? *value + (one - '0') * (unit /= 10) : *value * 10 + (one - '0');
+            return is;
+        });
+    }
+    bool gap() // or the end
+    {
+        const auto isBlank = [](char one) {
+            return one == ' ' || (one >= '\t' && one <= '\r') || one == ',';
+        };
+        return text.empty() || pass(isBlank);
+    }
+    bool passOne(std::string_view any)
+    {
         const bool is = !text.empty() && any.find(text[0]) != any.npos;
         text.remove_prefix(is);
         return is;
-    };
-    const char *const digits = "0123456789";
-    for (pass(blanks); !text.empty(); --count) {
-        passOne("+-");
-        const size_t whole = pass(digits);
-        if (!(passOne(".") ? whole + pass(digits) : whole)
-            || (passOne("eE") && (passOne("+-"), !pass(digits))) || (!pass(blanks) && !text.empty()))
-            return false;
     }
-    return !count;
-}
+
+    // XML Schema 2, 3.2.5. An exponent that makes it larger may mean any number of digits.
+    bool one()
+    {
+        const auto isZero = [](char digit) { return digit == '0'; };
+        const bool isMinus = passOne("-") || (passOne("+"), false);
+        double value = 0, power = 0;
+        const size_t zeros = pass(isZero), whole = digits(&value),
+                     all = zeros + whole + (passOne(".") ? digits(&value, true) : 0);
+        longest = std::max(longest, int(whole));
+        bool is = all;
+        if (all && passOne("eE")) {
+            const bool isSmall = passOne("-") || (passOne("+"), false);
+            is = digits(&power);
+            value *= std::pow(10, isSmall ? -power : power);
+            longest = power > 0 && !isSmall ? 99 : longest;
+        }
+        last = isMinus ? -value : value;
+        least = std::min(least, last);
+        most = std::max(most, last);
+        return is;
+    }
+    int list() // how many; -1 where there is anything else
+    {
+        int count = 0;
+        for (gap(); !text.empty(); ++count)
+            if (!one() || !gap())
+                return -1;
+        return count;
+    }
+    bool offsets() // programs write them as they like: "g 3 2.5", "G3,2.5"
+    {
+        for (gap(); !text.empty();)
+            if ((passOne("gG") && (gap(), !digits(&last) || !gap())) || !one() || !gap())
+                return false;
+        return true;
+    }
+    bool path()
+    {
+        const std::string_view commands = "SMLQBAC", counts = "2224670";
+        bool isOpen = false; // a figure
+        for (gap(); !text.empty(); gap()) {
+            const size_t command = commands.find(text[0]);
+            if (command == commands.npos || (!isOpen && command > 1))
+                return false;
+            isOpen = text[0] != 'C';
+            text.remove_prefix(1);
+            for (int left = counts[command] - '0'; left > 0; --left) {
+                const bool isFlag = counts[command] == '7' && (left == 3 || left == 4); // of an arc
+                if (gap(), !one() || (left > 1 && !gap()) || (isFlag && last != 0 && last != 1))
+                    return false;
+            }
+        }
+        return true;
+    }
+};
+
+} // namespace
 
 // Others go to the nearest one that there is, or count from 0 again. A "#" begins a hexadecimal one.
-static bool areShares(std::string_view text)
+static int countShares(std::string_view text)
 {
     int count = 0;
-    for (; !text.empty(); ++count) {
-        const size_t end = std::min(text.find_first_of(" ,\t\r\n"), text.size());
-        const std::string one(text.substr(0, end));
-        text.remove_prefix(std::min(end + 1, text.size()));
-        if (one.empty())
-            --count;
-        else if (one[0] != '#'
-            && (!areNumbers(one, 1) || one.find_first_of("eE-") != one.npos || atof(one.c_str()) > 255))
-            return false;
+    for (Numbers all = { text }; all.gap(), !all.text.empty(); ++count) {
+        const std::string one(all.text.substr(0, all.text.find_first_of(" ,\t\r\n")));
+        const bool isWritten = one.find_first_of("eE-") == one.npos && all.one() && all.gap();
+        if (one[0] != '#' && (!isWritten || ofd_parse_float(one.c_str(), nullptr) > 255))
+            return 0;
+        if (one[0] == '#') { // "#FF #00 #00", "#FF0000"
+            count += int(one.size() / 2) - 1;
+            all.text.remove_prefix(one.size());
+        }
     }
-    return count == 1 || count == 3 || count == 4;
+    return count;
 }
 
 static std::string_view trimmed(std::string_view text)
@@ -298,12 +360,12 @@ static std::string_view trimmed(std::string_view text)
     return text.substr(from, text.find_last_not_of(" \t\r\n") + 1 - from);
 }
 
+static bool isFalse(std::string_view text) { return trimmed(text) == "false" || trimmed(text) == "0"; }
+
 // What nobody can read counts as missing, which means yes: a "True" does no harm.
 static bool isDecided(std::string_view text)
 {
-    text = trimmed(text);
-    return text == "false" || text == "0" || text == "1"
-        || (text.size() == 4 && !strncasecmp(text.data(), "true", 4));
+    return isFalse(text) || trimmed(text) == "1" || ofd_is_word(std::string(text).c_str(), "true");
 }
 
 // Some programs give names, which nobody takes for a number.
@@ -315,53 +377,69 @@ static bool isPlainNumber(std::string_view text)
 }
 
 // Some take "background" for that, and others for what stands there by default.
-static bool isSpelt(std::string_view text)
+static bool isSpelt(std::string_view text, bool any)
 {
     const std::string own(text);
-    for (const char *word : { "Background", "Foreground", "Even-Odd" })
-        if (ofd_is_word(own.c_str(), word))
-            return text == word;
-    return true;
+    const auto isIt = [&](const char *word) { return ofd_is_word(own.c_str(), word); };
+    const char *const usual[] = { "NonZero", "Body", "Butt", "Miter", "Direct", "Normal", "Object",
+        "Triangle" },
+                      *const others[] = { "Background", "Foreground", "Even-Odd", "Round", "Square", "Bevel",
+                          "Repeat", "Reflect", "Row", "Column", "RowAndColumn", "Page" };
+    const auto found = std::find_if(std::begin(others), std::end(others), isIt);
+    return found != std::end(others) ? text == *found
+                                     : any || std::any_of(std::begin(usual), std::end(usual), isIt);
 }
 
-// Digits before the point; an exponent that makes a number larger may mean any number of them.
-static int longestNumber(std::string_view text)
+static bool isWritten(
+    const decltype(values[0]) &row, std::string_view name, std::string_view text, int *longest)
 {
-    const int unknown = 99;
-    int longest = 0, digits = 0;
-    bool fraction = false;
-    for (size_t i = 0; i < text.size(); ++i)
-        if (const char letter = text[i]; letter >= '0' && letter <= '9') {
-            digits += !fraction && (digits || letter != '0');
-            longest = std::max(longest, digits);
-        } else {
-            const bool isLarge = (letter == 'e' || letter == 'E') && i && text[i - 1] <= '9'
-                && text.find_first_of("-0", i) != i + 1;
-            longest = isLarge ? unknown : longest;
-            fraction = letter == '.';
-            digits = 0;
-        }
-    return longest;
+    Numbers all = { text };
+    const char holds = row.holds;
+    const bool is = holds == 'n'      ? isPlainNumber(text)
+        : holds == 'w'                ? isSpelt(text, name == "Type")
+        : holds == '?'                ? isDecided(text)
+        : holds == '-'                ? isFalse(text)
+        : holds == '%'                ? countShares(text)
+        : holds == '~'                ? all.path()
+        : holds == 'g'                ? all.offsets()
+        : holds == '*'                ? all.list() >= 0
+        : text.find(',') != text.npos ? false
+        // Programs add a fraction, which changes little, but "2e2" means 2 to many.
+        : holds == '#' ? all.list() == 1 && text.find_first_of("eE") == text.npos
+        : holds == 'd' ? all.list() == 1 && std::fmod(all.most, 90) == 0
+                       : all.list() == holds - '0';
+    *longest = std::max(*longest, all.longest);
+    return is && all.least >= row.least && all.most <= row.most;
 }
 
-static bool hasValue(std::string_view name, std::string_view text)
+static bool hasValues(std::string_view element, const kw_xml_values &values)
 {
-    for (const auto &value : values)
-        if (value.name == name) {
-            if (value.holds == 'n' || value.holds == 'w')
-                return value.holds == 'w' ? isSpelt(text) : isPlainNumber(text);
-            int &longest = name == "CTM" ? ofd_longest_numbers.matrix : ofd_longest_numbers.place;
-            longest = std::max(longest, longestNumber(text));
-            return value.holds == '?' ? isDecided(text)
-                : value.holds == '~'  ? pathLetters.make(text)
-                : value.holds == '-'  ? isDecided(text) && text.find_first_of("1tT") == text.npos
-                : value.holds == '*'  ? offsetLetters.make(text)
-                // Programs add a fraction, which changes little, but "2e2" means 2 to many.
-                : value.holds == '#' ? areNumbers(text, 1) && text.find_first_of("eE") == text.npos
-                : value.holds == '%' ? areShares(text)
-                                     : areNumbers(text, value.holds - '0');
+    bool all = true;
+    int shares = 0;
+    std::string space;
+    for (const auto &[name, text] : values) {
+        const bool isOther = name == "Substitution";
+        ofd_noted.substitutes |= isOther || name == "BlendMode" || name == "TQMask";
+        ofd_noted.is_one_sided |= isOther || (name == "Print" && ofd_is_false(std::string(text).c_str()))
+            || (name == "Subtype" && text == "RectMask");
+        const auto known = schema().holds.find(name);
+        if (known == schema().holds.end())
+            continue;
+        // Blocks and layers are lists, and no readers agree what else of one counts.
+        const bool isStray = element == "PageBlock"
+            || (element == "Layer" && name == "Visible" && isFalse(text));
+        all = all && !isStray
+            && isWritten(*known->second, name, text, name == "CTM" ? &ofd_noted.matrix : &ofd_noted.place);
+        if (name == "ColorSpace")
+            space = text;
+        else if (name == "Value" || name == "Index") {
+            all = all && !shares; // one of the two
+            shares = name == "Value" ? countShares(text) : -1 - fz_atoi(std::string(text).c_str());
         }
-    return true;
+    }
+    if (shares && typeOf(element) == typeOf("Color"))
+        ofd_noted.colors.emplace(space, shares);
+    return all;
 }
 
-const kw_xml_schema ofd_schema = { placeElement, hasValue };
+const kw_xml_schema ofd_schema = { placeElement, hasValues };

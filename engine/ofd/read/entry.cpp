@@ -328,18 +328,28 @@ void ofd_drop_entry_list(fz_context *ctx, ofd_document *doc)
     doc->names_taken.clear();
 }
 
-fz_buffer *ofd_entry_to_buffer(fz_context *ctx, ofd_document *doc, ofd_entry *entry)
+fz_buffer *ofd_read_stored_part(fz_context *ctx, ofd_document *doc, const char *path)
 {
-    if (!doc || !entry || entry->state == ENTRY_DELETED)
-        return nullptr;
+    std::string encrypted;
+    return readBytes(ctx, doc, normalized(path), &encrypted);
+}
+
+static fz_buffer *bytesOf(fz_context *ctx, ofd_document *doc, const ofd_entry *entry)
+{
     if (entry->bytes)
         return fz_keep_buffer(ctx, entry->bytes);
     if (entry->state == ENTRY_CHANGED || (entry->state == ENTRY_ADDED && !entry->stored))
         return kw_xml_to_buffer(ctx, entry->xml);
     if (entry->stored)
         return fz_keep_buffer(ctx, entry->stored);
-    std::string encrypted;
-    return readBytes(ctx, doc, entry->path, &encrypted);
+    return ofd_read_stored_part(ctx, doc, entry->path.c_str());
+}
+
+fz_buffer *ofd_entry_to_buffer(fz_context *ctx, ofd_document *doc, ofd_entry *entry)
+{
+    if (!doc || !entry || entry->state == ENTRY_DELETED)
+        return nullptr;
+    return ofd_cut_part(ctx, doc, entry->path, bytesOf(ctx, doc, entry));
 }
 
 fz_buffer *ofd_read_entry_buffer(fz_context *ctx, ofd_document *doc, const char *path)
@@ -350,8 +360,7 @@ fz_buffer *ofd_read_entry_buffer(fz_context *ctx, ofd_document *doc, const char 
         bytes = ofd_entry_to_buffer(ctx, doc, entry);
         ofd_drop_entry(ctx, entry);
     } else if (doc && path) {
-        std::string encrypted;
-        bytes = readBytes(ctx, doc, normalized(path), &encrypted);
+        bytes = ofd_cut_part(ctx, doc, normalized(path), ofd_read_stored_part(ctx, doc, path));
     }
     return bytes;
 }

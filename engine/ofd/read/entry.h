@@ -71,6 +71,7 @@ int ofd_cache_has_entry(ofd_document *doc, const char *path);
 std::unordered_map<const ofd_zip_entry *, ofd_entry *> ofd_cached_archive_parts(const ofd_document *doc);
 int ofd_has_archive_entry(fz_context *ctx, ofd_document *doc, const char *path);
 fz_buffer *ofd_read_archive_part(fz_context *ctx, ofd_document *doc, const char *path); // null when missing
+fz_buffer *ofd_read_stored_part(fz_context *ctx, ofd_document *doc, const char *path); // protected ones, too
 // Takes an entry out of the cache: a saved deletion, or a part that is read again from the archive.
 void ofd_forget_entry(fz_context *ctx, ofd_document *doc, ofd_entry *entry);
 void ofd_drop_entry_list(fz_context *ctx, ofd_document *doc); // all of them, when the document ends

@@ -79,6 +79,15 @@ int ofd_name_number(const char *name)
     return int(number >> 2 | 1u << 30); // beyond the numbers that documents count with
 }
 
+std::string ofd_plain_id(const char *id)
+{
+    std::string plain = ofd_text(id);
+    plain.erase(0, plain.find_first_not_of(" \t\r\n"));
+    plain.erase(plain.find_last_not_of(" \t\r\n") + 1);
+    const bool isNumber = plain.find_first_not_of("0123456789") == plain.npos;
+    return isNumber ? plain.substr(std::min(plain.find_first_not_of('0'), plain.size())) : plain;
+}
+
 fz_matrix ofd_parse_ctm(const char *text)
 {
     float v[6] = { 1, 0, 0, 1, 0, 0 };

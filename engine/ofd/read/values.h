@@ -13,6 +13,7 @@ float ofd_float_attribute(ofd_xml *element, const char *name, float fallback);
 int ofd_int_attribute(ofd_xml *element, const char *name, int fallback);
 // Stands for an identifier that may be a word: the number that it is, else one that other words don't have.
 int ofd_name_number(const char *name);
+std::string ofd_plain_id(const char *id); // "05" names what "5" does
 
 fz_matrix ofd_parse_ctm(const char *text);                    // missing numbers, or a null text: identity
 const char *ofd_parse_point(const char *text, fz_point *out); // answers what follows the point

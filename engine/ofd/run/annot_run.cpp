@@ -16,7 +16,8 @@ bool ofd_annot_is_shown(const ofd_annot *annot, const char *usage, int parts)
     const char *subtype = fz_xml_att(annot->element, "Subtype");
     if (subtype && !strcmp(subtype, "RectMask"))
         return parts & PART_PRINT_MASKS && !shown;
-    return parts & ofd_annot_print_part(annot) && shown && annot->print;
+    const int own = ofd_annot_is_mask(annot) ? PART_ANNOTS | PART_PRINT_MASKS : ofd_annot_print_part(annot);
+    return parts & own && shown && annot->print;
 }
 
 // Marks on text and stamps let the page shine through unless they say otherwise.

@@ -110,17 +110,24 @@ static std::string indexKey(const char *list, const char *id)
     return kw_ascii_lower(std::string(strcmp(list, "DrawParms") ? list : "DrawParams") + " " + id);
 }
 
+// Whoever writes "05" may mean "5": as long as there is no other "05".
+static std::string numbered(const char *id) { return "=" + ofd_plain_id(id); }
+
 // The first of a file's resources that bears the ID.
 static ofd_xml *findInFile(ofd_entry *file, const char *list, const char *id)
 {
     if (file->resources.empty()) {
         for (ofd_xml *node = fz_xml_down(file->xml); node; node = fz_xml_next(node)) {
             for (ofd_xml *item = fz_xml_down(node); item; item = fz_xml_next(item))
-                if (const char *own = fz_xml_att(item, "ID"))
+                if (const char *own = fz_xml_att(item, "ID")) {
                     file->resources.emplace(indexKey(fz_xml_tag(node), own), item);
+                    file->resources.emplace(indexKey(fz_xml_tag(node), numbered(own).c_str()), item);
+                }
         }
     }
-    const auto found = file->resources.find(indexKey(list, id));
+    auto found = file->resources.find(indexKey(list, id));
+    if (found == file->resources.end())
+        found = file->resources.find(indexKey(list, numbered(id).c_str()));
     return found == file->resources.end() ? nullptr : found->second;
 }
 

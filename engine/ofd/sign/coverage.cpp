@@ -27,7 +27,7 @@ namespace {
 bool isOddFont(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
     fz_buffer *bytes = ofd_read_entry_buffer(ctx, doc, path.c_str());
-    const bool odd = bytes && kw_has_two_shapes(ctx, bytes);
+    const bool odd = bytes && (kw_has_two_shapes(ctx, bytes) || kw_changes_by_chance(ctx, bytes));
     fz_drop_buffer(ctx, bytes);
     return odd;
 }
@@ -69,14 +69,13 @@ struct Search {
     kw_findings *const found;
     std::map<std::string, std::string> shared = {}; // what each ID names
     std::set<std::string> files = {};               // of resources
+    std::map<std::string, std::pair<int, int>> spaces = { { "", { 3, INT_MAX } } }; // values, entries
 
     void run()
     {
         const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
         checkChoice();
         checkNames(shown);
-        for (const auto &[part, role] : shown)
-            checkLetters(part, role);
         // A template, a list of resources or annotations that cannot be read: other programs forgive more,
         // and show something of them.
         for (const std::string &path : ofd_keep_answers(ctx, doc)->shown.trees)
@@ -90,13 +89,15 @@ struct Search {
         const ofd_tree listed(ctx, doc, annotations);
         for (ofd_xml *page : kw_xml_children(listed.root, "Page"))
             if (const char *id = fz_xml_att(page, "PageID"))
-                note("Annotations " + plainId(id), ofd_listed_page_file(ctx, doc, annotations, page),
+                note("Annotations " + ofd_plain_id(id), ofd_listed_page_file(ctx, doc, annotations, page),
                     annotations, &shared);
         for (const auto &[part, role] : shown) { // a page may have resources of its own, beside these
-            const std::vector<std::string> files = ofd_facts_of(ctx, doc, part).page_resources;
+            const ofd_part_facts facts = ofd_facts_of(ctx, doc, part);
             known_ids own;
-            for (const std::string &file : files)
+            for (const std::string &file : facts.page_resources)
                 checkResources(ofd_part_path(ctx, doc, ofd_path_folder(part), file.c_str()), &own);
+            checkLetters(part, role);
+            checkColors(part, facts);
         }
     }
 
@@ -116,6 +117,20 @@ struct Search {
                 return doubt(rule, part);
     }
 
+    // Some programs take as many numbers as they need, others none.
+    void checkColors(const std::string &part, const ofd_part_facts &facts)
+    {
+        const int usual = doc->default_colorspace;
+        for (const auto &[id, values] : facts.noted.colors) {
+            const std::string space = !id.empty() ? ofd_plain_id(id.c_str())
+                : usual < 0                       ? ""
+                                                  : std::to_string(usual);
+            const auto [components, entries] = spaces[space];
+            if (values > 0 ? values != components : -values > entries)
+                return doubt("颜色与它的颜色空间不符", part);
+        }
+    }
+
     // OFD.xml says which document is shown, together with the file of its current version. Both are open.
     void checkChoice()
     {
@@ -128,19 +143,31 @@ struct Search {
             checkLetters(file, PART_CONTENT);
     }
 
-    // Where letter case counts for nothing, one of the two takes the other's place.
+    // As some systems take it that unpack the package: neither letter case counts there, nor blanks and dots
+    // at a name's end, nor what follows a colon.
+    static std::string fileName(const std::string &part)
+    {
+        std::string name;
+        for (const std::string_view step : kw_split(part, '/')) {
+            const std::string_view own = step.substr(0, step.find(':'));
+            name += "/" + kw_ascii_lower(std::string(own.substr(0, own.find_last_not_of(" .") + 1)));
+        }
+        return name;
+    }
+
+    // One of two parts would take the other's place.
     void checkNames(const ofd_shown_parts &shown)
     {
         std::set<std::string> names;
         std::vector<std::string> others;
         for (const std::string &part : ofd_archive_parts(ctx, doc))
             if (part == "/OFD.xml" || shown.count(part))
-                names.insert(kw_ascii_lower(part));
+                names.insert(fileName(part));
             else
                 others.push_back(part);
         for (const std::string &part : others)
-            if (names.count(kw_ascii_lower(part)))
-                doubt("另一个部分的名称只有大小写不同", part);
+            if (names.count(fileName(part)))
+                doubt("解包后与另一个部分同名", part);
     }
 
     // GB/T 33190 (7.3, ST_ID) gives an ID once in a document: nobody says which of two things counts.
@@ -151,12 +178,6 @@ struct Search {
             doubt("同一个标识（ID）有两个不同的对象", part);
     }
 
-    static std::string plainId(const char *id) // "05" is 5
-    {
-        const int number = fz_atoi(id);
-        return number ? std::to_string(number) : id;
-    }
-
     void checkResources(const std::string &file, known_ids *known)
     {
         const bool isNew = files.insert(file).second;
@@ -164,8 +185,15 @@ struct Search {
         const std::string folder = ofd_resource_base(file, tree.root);
         for (ofd_xml *list : kw_xml_children(tree.root))
             for (ofd_xml *item : kw_xml_children(list)) {
-                if (const char *id = fz_xml_att(item, "ID"))
-                    note(fz_xml_tag(list) + std::string(" ") + plainId(id),
+                const char *id = fz_xml_att(item, "ID"), *type = fz_xml_att(item, "Type");
+                if (id && fz_xml_is_tag(item, "ColorSpace"))
+                    spaces[ofd_plain_id(id)] = { ofd_is_word(type, "GRAY") ? 1
+                            : ofd_is_word(type, "RGB")                     ? 3
+                            : ofd_is_word(type, "CMYK")                    ? 4
+                                                                           : 0,
+                        kw_xml_count_children(fz_xml_find_down(item, "Palette")) };
+                if (id)
+                    note(fz_xml_tag(list) + std::string(" ") + ofd_plain_id(id),
                         folder + ofd_take_content(ctx, kw_xml_element_to_buffer(ctx, item)), file, known);
                 const char *font = kw_xml_get_text(fz_xml_find_down(item, "FontFile")),
                            *picture = kw_xml_get_text(fz_xml_find_down(item, "MediaFile"));
@@ -182,13 +210,12 @@ const kw_findings &searchParts(fz_context *ctx, ofd_document *doc)
 {
     ofd_list_shown_parts(ctx, doc);
     auto *const list = &ofd_keep_answers(ctx, doc)->shown;
-    if (!list->searched) {
+    if (!list->readings) {
         kw_findings found;
         Search{ ctx, doc, &found }.run();
         list->readings = found;
-        list->searched = true;
     }
-    return list->readings;
+    return *list->readings;
 }
 
 } // namespace
@@ -229,30 +256,24 @@ static bool isDigest(const std::string &digest, const char *stated)
         && der_bytes{ bytes.data(), bytes.size() } == der_from(digest);
 }
 
-struct Reference {
-    const char *file, *value; // as they are stated
-    std::string path;
-};
-
-// Answers what speaks against it; the code is 0 where nothing does.
-static kw_found checkReference(fz_context *ctx, ofd_document *doc, ofd_provider *provider,
-    const Reference &reference, const std::string &method, ofd_covered_parts *covered)
+// Answers what speaks against a reference; the code is 0 where nothing does.
+static kw_found checkReference(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const char *file,
+    const char *value, const std::string &path, const std::string &method, ofd_covered_parts *covered)
 {
     // Some programs name a part several times.
-    const auto [place, isNew] = covered->emplace(ofd_part_name(doc, reference.path), std::string());
-    const int code = isNew ? ofd_digest_part(
-                         ctx, doc, provider, method, ofd_find_saved_part(doc, reference.path), &place->second)
-                           : 0;
+    const auto [place, isNew] = covered->emplace(ofd_part_name(doc, path), std::string());
+    const int code = isNew
+        ? ofd_digest_part(ctx, doc, provider, method, ofd_find_saved_part(doc, path), &place->second)
+        : 0;
     const bool isLocked = doc->encryption_state == KWPW_PAGES_PROTECTED && !doc->encryption;
-    if (code) {
-        covered->erase(place);
-        return code == SIGN_PROVIDER_FAILED ? kw_found{ SES_UNSUPPORTED, "摘要算法未知：" + method }
-            : code == OFD_ERROR_NO_PART && isLocked ? kw_found{ PART_LOCKED, "", reference.file }
-                                                    : kw_found{ code, "文件缺失或无法读取",
-                                                  ofd_place_of_part(doc, reference.path) };
-    }
-    return { isDigest(place->second, reference.value) ? 0 : int(KWPW_PART_CHANGED), "内容与签章时不同",
-        ofd_place_of_part(doc, reference.path) };
+    if (!code)
+        return { isDigest(place->second, value) ? 0 : int(KWPW_PART_CHANGED), "内容与签章时不同",
+            ofd_place_of_part(doc, path) };
+    covered->erase(place);
+    return code == SIGN_PROVIDER_FAILED ? kw_found{ SES_UNSUPPORTED, "摘要算法未知：" + method }
+        : code == OFD_ERROR_NO_PART && isLocked
+        ? kw_found{ PART_LOCKED, "", file }
+        : kw_found{ code, "文件缺失或无法读取", ofd_place_of_part(doc, path) };
 }
 
 static ofd_xml *referencesOf(const ofd_tree &signature)
@@ -270,27 +291,16 @@ void ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *prov
         found->push_back({ OFD_ERROR_NO_ENTRY });
     if (ofd_walk_archive(ctx, doc).twins)
         found->push_back({ KWPW_PART_CHANGED, "文件中有两个同名的部分，内容不同" });
-    std::vector<Reference> stated;
-    std::vector<ofd_saved_part> parts;
+    ofd_digest_ahead(ctx, doc, method, ofd_list_parts(ctx, doc)); // nearly all are covered
+    const size_t most = 20;                                       // nobody reads more
     for (ofd_xml *node : kw_xml_children(references, "Reference")) {
-        if (kw_any_wrong(*found))
-            break;
-        Reference reference = { fz_xml_att(node, "FileRef"),
-            kw_xml_get_text(fz_xml_find_down(node, "CheckValue")), "" };
-        if (!reference.file || !reference.value)
-            found->push_back({ OFD_ERROR_NO_NODE });
-        else if (*reference.file == '/' && strstr(reference.file, "/../"))
-            found->push_back({ KWPW_PART_CHANGED, "不是文件中的部分", reference.file });
-        else {
-            reference.path = ofd_referenced_part(ctx, doc, path, reference.file);
-            parts.push_back(ofd_find_saved_part(doc, reference.path));
-            stated.push_back(std::move(reference));
-        }
-    }
-    ofd_digest_ahead(ctx, doc, method, parts);
-    const size_t most = 20; // nobody reads more
-    for (const Reference &reference : stated) {
-        kw_found one = checkReference(ctx, doc, provider, reference, method, covered);
+        const char *file = fz_xml_att(node, "FileRef"),
+                   *value = kw_xml_get_text(fz_xml_find_down(node, "CheckValue"));
+        kw_found one = !file || !value ? kw_found{ OFD_ERROR_NO_NODE }
+            : *file == '/' && strstr(file, "/../")
+            ? kw_found{ KWPW_PART_CHANGED, "不是文件中的部分", file }
+            : checkReference(
+                ctx, doc, provider, file, value, ofd_referenced_part(ctx, doc, path, file), method, covered);
         if (one.code && found->size() < most)
             found->push_back(std::move(one));
     }
@@ -313,80 +323,23 @@ static bool coversOtherRoot(fz_context *ctx, ofd_document *doc, const ofd_covere
         [&](const auto &part) { return part.first != root && ofd_facts_of(ctx, doc, part.first).is_root; });
 }
 
-static std::vector<std::string> pagesBelow(fz_context *ctx, ofd_document *doc, const std::string &root)
+// Page numbers are free for anybody who writes a document of his own around the signed parts.
+static bool isSealedElsewhere(
+    ofd_document *doc, const ofd_covered_parts &covered, const ofd_signature *signature)
 {
-    const ofd_tree tree(ctx, doc, root);
-    std::vector<std::string> pages;
-    for (ofd_xml *page : ofd_page_elements(fz_xml_find_down(tree.root, "Pages")))
-        if (const char *location = fz_xml_att(page, "BaseLoc"))
-            pages.push_back(ofd_part_name(doc, ofd_part_path(ctx, doc, ofd_path_folder(root), location)));
-    return pages;
+    return std::any_of(doc->pages.begin(), doc->pages.end(), [&](const fixpage *page) {
+        const auto isOn = [=](const ofd_page_signature &stamp) { return stamp.page_id == page->id; };
+        return std::any_of(signature->stamps.begin(), signature->stamps.end(), isOn)
+            && !covered.count(ofd_part_name(doc, page->path));
+    });
 }
 
-// What the pages below this root draw with, beside their own parts: whoever exchanges it exchanges them.
-static std::set<std::string> looksBelow(fz_context *ctx, ofd_document *doc, const std::string &root)
-{
-    const ofd_tree tree(ctx, doc, root);
-    std::set<std::string> looks = { ofd_path_folder(root) }; // where what they name lies
-    for (ofd_xml *node : kw_xml_children(fz_xml_find_down(tree.root, "CommonData")))
-        if (!fz_xml_is_tag(node, "MaxUnitID"))
-            looks.insert(ofd_take_content(ctx, kw_xml_element_to_buffer(ctx, node)));
-    return looks;
-}
-
-// Another version of this document, where one of the two has all pages of the other and then some. The seal
-// stands in both, and speaks of its own. What a shorter one has left out may change how its pages look. 0 when
-// it is none.
-static int judgeContinuedVersion(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered)
-{
-    if (doc->active->versions.size() < 2 || covered.count(ofd_part_name(doc, doc->active->doc_root)))
-        return 0;
-    const std::set<std::string> looks = looksBelow(ctx, doc, doc->active->doc_root);
-    std::vector<std::string> shown;
-    for (const fixpage *page : doc->pages)
-        shown.push_back(ofd_part_name(doc, page->path));
-    for (const std::string &root : ofd_version_roots(ctx, doc)) {
-        if (!covered.count(ofd_part_name(doc, root)))
-            continue;
-        const std::vector<std::string> pages = pagesBelow(ctx, doc, root);
-        const size_t shared = std::min(pages.size(), shown.size());
-        if (shared == 0 || !std::equal(pages.begin(), pages.begin() + long(shared), shown.begin()))
-            continue;
-        const std::set<std::string> signedLooks = looksBelow(ctx, doc, root);
-        return pages.size() > shown.size() ? LONGER_VERSION
-            : std::includes(looks.begin(), looks.end(), signedLooks.begin(), signedLooks.end())
-            ? CONTINUED_VERSION
-            : PARTLY_COVERED;
-    }
-    return 0;
-}
-
-// Page numbers are free for anybody who writes a document of his own around the signed parts. Where the
-// signature names no document, its seal stands on a page that is signed.
-static bool isSealedElsewhere(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered,
-    const ofd_signature *signature, bool is_continued)
-{
-    std::unordered_set<int> sealed;
-    for (const ofd_page_signature &stamp : signature->stamps)
-        sealed.insert(stamp.page_id);
-    const auto isOpen = [&](const fixpage *page) { // several pages may share a number
-        return sealed.count(page->id) && !covered.count(ofd_part_name(doc, page->path));
-    };
-    return std::any_of(doc->pages.begin(), doc->pages.end(), isOpen)
-        || (!is_continued && !covered.count(ofd_part_name(doc, doc->active->doc_root))
-            && coversOtherRoot(ctx, doc, covered));
-}
-
-static std::string openPartsText(int open)
-{
-    static const std::pair<int, const char *> names[] = { { KWPW_OPEN_ANNOTATIONS, "批注" },
-        { KWPW_OPEN_ATTACHMENTS, "附件" }, { KWPW_OPEN_TAGS, "语义标签" } };
-    std::string text;
-    for (const auto &[part, name] : names)
-        if (open & part)
-            text += (text.empty() ? "" : "、") + std::string(name);
-    return text;
-}
+static const struct {
+    ofd_part_role role;
+    int part;
+    const char *name;
+} mayComeLater[] = { { PART_ANNOTATION, KWPW_OPEN_ANNOTATIONS, "批注" },
+    { PART_ATTACHMENT, KWPW_OPEN_ATTACHMENTS, "附件" }, { PART_TAGS, KWPW_OPEN_TAGS, "语义标签" } };
 
 void ofd_judge_coverage(
     fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, ofd_signature *signature)
@@ -403,29 +356,34 @@ void ofd_judge_coverage(
                 signature->open_annotations.insert(name);
         }
     }
+    const pagewell *body = doc->active;
+    const std::string named = ofd_part_name(doc, body->named_root);
+    const bool isOlder = body->current_version >= 0 && !body->versions[size_t(body->current_version)].current;
+    if (!isOlder && !openPart[PART_CONTENT] && !covered.count(named)) // some programs pass over the versions
+        openPart[PART_CONTENT] = &named;
     signature->coverage_known = true;
     const bool coversInformation = covered.count("/OFD.xml");
-    signature->open_parts = (openPart[PART_ANNOTATION] ? KWPW_OPEN_ANNOTATIONS : 0)
-        | (openPart[PART_ATTACHMENT] ? KWPW_OPEN_ATTACHMENTS : 0) | (openPart[PART_TAGS] ? KWPW_OPEN_TAGS : 0)
-        | (coversInformation ? 0 : KWPW_OPEN_INFORMATION)
+    signature->open_parts = (coversInformation ? 0 : KWPW_OPEN_INFORMATION)
         | (coversInformation || ofd_count_custom_data(ctx, doc) < 1 ? 0 : KWPW_OPEN_DATA);
     const std::string *open = openPart[openPart[PART_PAGE] ? PART_PAGE : PART_CONTENT];
     const bool whole = !open && !ofd_archive_is_undecided(doc->archive);
-    const auto coversOther = [&] { return coversOtherRoot(ctx, doc, covered); };
     kw_findings *found = &signature->findings;
     // Whoever may change the choice could have another of the covered documents shown in place of this one.
-    const int continued = whole ? 0 : judgeContinuedVersion(ctx, doc, covered);
-    if (!whole && (!coversPage || isSealedElsewhere(ctx, doc, covered, signature, continued)))
-        found->push_back({ (doc->bodies.size() > 1 || doc->active->versions.size() > 1) && coversOther()
-                ? OTHER_VERSION
-                : OTHER_DOCUMENT });
-    else if (continued && continued != PARTLY_COVERED)
-        found->push_back({ continued });
-    else if (!whole || (!coversChoice(ctx, doc, covered) && coversOther()))
+    if (!whole && (!coversPage || isSealedElsewhere(doc, covered, signature)))
+        found->push_back({ OTHER_DOCUMENT });
+    else if (!covered.count(ofd_part_name(doc, body->doc_root)) && coversOtherRoot(ctx, doc, covered))
+        found->push_back({ OTHER_VERSION });
+    else if (!whole || (!coversChoice(ctx, doc, covered) && coversOtherRoot(ctx, doc, covered)))
         found->push_back({ PARTLY_COVERED, open ? "不受该签章保护" : "", open ? *open : "" });
     const kw_findings readings = findOtherReadings(ctx, doc);
     found->insert(found->end(), readings.begin(), readings.end());
-    if (const std::string parts = openPartsText(signature->open_parts); !parts.empty())
+    std::string parts;
+    for (const auto &[role, part, name] : mayComeLater)
+        if (openPart[role]) {
+            signature->open_parts |= part;
+            parts += (parts.empty() ? "" : "、") + std::string(name);
+        }
+    if (!parts.empty())
         found->push_back({ PARTS_OPEN, parts + "不受该签章保护，可能是签章之后添加的" });
 }
 
@@ -433,20 +391,18 @@ int ofd_list_open_annots(fz_context *ctx, ofd_document *doc, std::vector<int> *p
 {
     // A signature that is not good protects nothing. Nor do strangers, who may have come later, where
     // somebody has signed who is known.
+    const auto isKnown = [](const ofd_signature *one) { return one->coverage_known && !one->by_stranger; };
+    const bool strangers = std::none_of(doc->signatures.begin(), doc->signatures.end(), isKnown);
     std::vector<const ofd_signature *> protecting;
-    for (const bool strangers : { false, true })
-        if (protecting.empty())
-            std::copy_if(doc->signatures.begin(), doc->signatures.end(), std::back_inserter(protecting),
-                [=](const auto *one) { return one->coverage_known && one->by_stranger == strangers; });
-    if (protecting.empty())
-        return 0;
+    for (const ofd_signature *one : doc->signatures)
+        if (one->coverage_known && one->by_stranger == strangers)
+            protecting.push_back(one);
     auto paths = ofd_list_annot_paths(ctx, doc);
     for (const fixpage *page : doc->pages) {
         const std::string &path = paths[page->id], name = path.empty() ? path : ofd_part_name(doc, path);
-        const bool isOpen = !path.empty()
-            && std::all_of(protecting.begin(), protecting.end(),
-                [&](const ofd_signature *one) { return one->open_annotations.count(name); });
-        if (isOpen && fz_xml_find_down(ofd_tree(ctx, doc, path).root, "Annot"))
+        const auto isOpen = [&](const ofd_signature *one) { return one->open_annotations.count(name) > 0; };
+        if (!protecting.empty() && std::all_of(protecting.begin(), protecting.end(), isOpen)
+            && fz_xml_find_down(ofd_tree(ctx, doc, path).root, "Annot"))
             pages->push_back(page->number);
     }
     return int(pages->size());
@@ -454,14 +410,10 @@ int ofd_list_open_annots(fz_context *ctx, ofd_document *doc, std::vector<int> *p
 
 // ---- what must not change ----
 
-// What the signature states of the parts that it covers; of two digests for one the first counts. Where that
-// can be kept, `own` stays empty.
-static const ofd_stated_digests &statedBy(
-    fz_context *ctx, ofd_document *doc, const ofd_signature *signature, ofd_stated_digests *own)
+// What the signature states of the parts that it covers; of two digests for one the first counts.
+static const ofd_stated_digests &statedBy(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
 {
-    const bool lasts = doc->archive && doc->archive->file
-        && ofd_find_saved_part(doc, signature->path).unchanged;
-    ofd_stated_digests *const stated = lasts ? &ofd_keep_answers(ctx, doc)->stated[signature->path] : own;
+    ofd_stated_digests *const stated = &signature->stated;
     const ofd_tree tree(ctx, doc, stated->empty() ? signature->path : "");
     ofd_xml *const references = referencesOf(tree);
     for (ofd_xml *node : kw_xml_children(references, "Reference")) {
@@ -477,15 +429,13 @@ static const ofd_stated_digests &statedBy(
 bool ofd_names_part(
     fz_context *ctx, ofd_document *doc, const ofd_signature *signature, const std::string &path)
 {
-    ofd_stated_digests own;
-    return !path.empty() && statedBy(ctx, doc, signature, &own).count(ofd_part_name(doc, path));
+    return !path.empty() && statedBy(ctx, doc, signature).count(ofd_part_name(doc, path));
 }
 
 static bool coversOneOf(
     fz_context *ctx, ofd_document *doc, const ofd_signature *signature, const std::vector<std::string> &paths)
 {
-    ofd_stated_digests own;
-    const ofd_stated_digests &stated = statedBy(ctx, doc, signature, &own);
+    const ofd_stated_digests &stated = statedBy(ctx, doc, signature);
     return std::any_of(paths.begin(), paths.end(), [&](const std::string &path) {
         const auto found = stated.find(ofd_part_name(doc, path));
         if (found == stated.end())
@@ -536,7 +486,12 @@ bool ofd_are_annots_sealed(fz_context *ctx, ofd_document *doc)
     for (const auto &[name, role] : shown)
         if (role == PART_ANNOTATION)
             changing.push_back(name);
+    const std::string &root = doc->active->doc_root;
     if (changing.empty()) // the document has to name their list first
-        changing.push_back(doc->active->doc_root);
-    return ofd_is_sealed(ctx, doc, changing);
+        changing.push_back(root);
+    // So it does since the first one came, and what is stored will be broken.
+    const bool breaks = ofd_entry_state(ofd_lookup_entry(doc, root.c_str())) == ENTRY_CHANGED
+        && std::any_of(doc->signatures.begin(), doc->signatures.end(),
+            [&](const ofd_signature *signature) { return ofd_names_part(ctx, doc, signature, root); });
+    return breaks || ofd_is_sealed(ctx, doc, changing);
 }

@@ -227,21 +227,14 @@ static KnownPart *knownPart(fz_context *ctx, ofd_document *doc, const ofd_zip_en
 
 // ---- what parts say ----
 
-// Few parts need to be parsed for this, and of pages the head is enough. Most are no annotations, and nobody
-// asks these whether they tell about printing.
+// Few parts need to be parsed for this, and of pages the head is enough.
 static void readFacts(fz_context *ctx, const unsigned char *data, size_t length, ofd_part_facts *facts)
 {
-    const int mostDigits = 8; // together: below that no place is lost
-    const char annots[] = "PageAnnot";
-    const bool mayBeAnnots = memmem(data, std::min<size_t>(length, 400), annots, strlen(annots));
-    for (const char *name : { "Substitution", "BlendMode", "TQMask" })
-        facts->substitutes = facts->substitutes
-            || ((!mayBeAnnots || *name == 'S') && kw_xml_may_mention(data, length, name));
-    ofd_longest_numbers = {};
+    const int mostDigits = 8; // of numbers and their matrices: below that no part of a place is lost
+    ofd_noted = {};
     facts->letter = kw_xml_by_the_letter(data, length, OFD_NAMESPACE_HOST, ofd_schema);
-    facts->is_far = ofd_longest_numbers.matrix + ofd_longest_numbers.place > mostDigits;
-    facts->tells_printing = !mayBeAnnots || kw_xml_may_mention(data, length, "Print")
-        || kw_xml_may_mention(data, length, "RectMask");
+    facts->letter |= ofd_noted.matrix + ofd_noted.place > mostDigits ? XML_MISWRITTEN : 0;
+    facts->noted = std::move(ofd_noted);
     const bool mayBeRoot = facts->letter & XML_HAS_COMMON_DATA, mayBePage = facts->letter & XML_HAS_PAGE_RES;
     ofd_xml *tree = mayBePage && !mayBeRoot ? ofd_parse_page_head(ctx, data, length, "PageRes") : nullptr;
     tree = tree || !(mayBePage || mayBeRoot) ? tree : ofd_parse_bytes(ctx, data, length);
@@ -272,17 +265,6 @@ const ofd_part_facts &ofd_facts_of(
             known->looked_into = true;
     }
     return *facts;
-}
-
-bool ofd_has_one_sided_annots(fz_context *ctx, ofd_document *doc, const std::string &path)
-{
-    const ofd_part_facts facts = ofd_facts_of(ctx, doc, path);
-    const ofd_tree tree(ctx, doc, facts.tells_printing && !facts.substitutes ? path : "");
-    bool found = facts.substitutes;
-    for (ofd_xml *node : kw_xml_children(tree.root))
-        found = found || ofd_is_false(fz_xml_att(node, "Print"))
-            || ofd_text(fz_xml_att(node, "Subtype")) == "RectMask";
-    return found;
 }
 
 // ---- digests ----
@@ -350,27 +332,21 @@ void ofd_digest_ahead(
     const uint64_t worthThreads = 1 << 20, // bytes of all parts together
         mostInMemory = 16 << 20;           // XML parts are unpacked as a whole, by every thread at once
     const EVP_MD *known_method = digest_method(method);
-    if (!known_method || !isArchiveLasting(doc))
-        return;
-    using PartToDigest = std::pair<const ofd_zip_entry *, KnownPart *>; // only its thread touches it
-    std::vector<PartToDigest> work;
+    std::vector<std::pair<const ofd_zip_entry *, KnownPart *>> work; // only its thread touches it
     uint64_t size = 0;
     for (const ofd_saved_part &part : parts) {
         const ofd_zip_entry *entry = part.unchanged;
-        KnownPart *known = knownPart(ctx, doc, entry);
-        if (!known || known->digests.count(known_method)
-            || (entry->size > mostInMemory && ofd_is_xml_name(entry->name.c_str())))
-            continue;
-        work.emplace_back(entry, known);
-        size += entry->size;
+        KnownPart *known = known_method ? knownPart(ctx, doc, entry) : nullptr;
+        if (known && (entry->size <= mostInMemory || !ofd_is_xml_name(entry->name.c_str()))
+            && known->digests.emplace(known_method, "").second) {
+            work.emplace_back(entry, known);
+            size += entry->size;
+        }
     }
     if (size < worthThreads)
         return;
-    const auto before = [](const PartToDigest &a, const PartToDigest &b) {
-        return a.first->offset < b.first->offset;
-    };
-    std::sort(work.begin(), work.end(), before);
-    work.erase(std::unique(work.begin(), work.end()), work.end());
+    std::sort(work.begin(), work.end(),
+        [](const auto &a, const auto &b) { return a.first->offset < b.first->offset; });
 
     const size_t count = work.size(), threads = std::clamp(std::thread::hardware_concurrency(), 1u, 8u),
                  step = std::clamp<size_t>(count / (threads * 8), 1, 32); // neighbours are read together

@@ -5,8 +5,11 @@
 #include "crypto/der.h"
 #include "engine/fitz/zip_reader.h"
 #include "engine/ofd/package.h"
+#include "engine/ofd/read/elements.h"
 #include "engine/ofd/sign/provider.h"
 #include "engine/records/findings.h"
+
+#include <optional>
 
 // A part as saving would write it.
 struct ofd_saved_part {
@@ -57,38 +60,32 @@ void ofd_digest_ahead(
 
 // What an XML part says of others, and how it says it.
 struct ofd_part_facts {
-    bool is_root = false;     // it can be opened as a document: OFD.xml alone decides which of them is shown
-    bool substitutes = false; // printers or other programs may show something else of it
-    bool tells_printing = false;
-    bool is_far = false; // its numbers are so long that a part of some place may be lost
-    int letter = 0;                          // kw_xml_letter
+    bool is_root = false; // it can be opened as a document: OFD.xml alone decides which of them is shown
+    int letter = 0;       // kw_xml_letter
+    ofd_noted_values noted;
     std::vector<std::string> page_resources; // the files that a page or template names, as it names them
 };
 // Holds as long as the archive, or the statement.
 const ofd_part_facts &ofd_facts_of(
     fz_context *ctx, ofd_document *doc, const std::string &path, ofd_part_facts &&room = ofd_part_facts());
-// Whether it may have annotations for one of screen and paper.
-bool ofd_has_one_sided_annots(fz_context *ctx, ofd_document *doc, const std::string &path);
 // What the archive's file says beside its directory.
 const ofd_zip_walk &ofd_walk_archive(fz_context *ctx, ofd_document *doc);
 
 // Whether all parts are those of the archive. The files of an unpacked package can change at any time, so
 // nothing is kept of them.
 bool ofd_is_as_archived(const ofd_document *doc);
-struct ofd_stated_digest {
-    std::string method, value;
-};
-using ofd_stated_digests = std::unordered_map<std::string, ofd_stated_digest>; // by ofd_part_name
 struct ofd_kept_answers {
     struct {
         std::string root; // of the document whose parts were listed
         ofd_shown_parts parts;
         std::vector<std::string> trees; // those that have to be XML
-        bool searched = false;
-        kw_findings readings; // what others may read in them
+        std::optional<kw_findings> readings; // what others may read in them
     } shown;
-    std::unordered_map<std::string, bool> pages;                // by the question and the page
-    std::unordered_map<std::string, ofd_stated_digests> stated; // by the signature's path
+    struct {
+        std::string root; // of the document that is not among them
+        std::unordered_set<std::string> parts;
+    } others;                                    // version_files.h
+    std::unordered_map<std::string, bool> pages; // by the question and the page
 };
 ofd_kept_answers *ofd_keep_answers(fz_context *ctx, ofd_document *doc);
 

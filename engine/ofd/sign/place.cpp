@@ -40,10 +40,8 @@ ofd_sheets ofd_package_sheets(fz_context *ctx, ofd_document *doc)
     sheets.stamp = [=](int number, ofd_box place, bool own) -> ofd_page_signature {
         const fixpage *fix = ofd_find_page(doc, number);
         const int turned = own ? 0 : (360 - int(std::lround(fix->rotation / 90)) % 4 * 90) % 360;
-        if (!own) { // it stands as it was shown
-            const fz_rect box = fz_transform_rect(ofd_box_rect(place), fz_invert_matrix(fix->matrix));
-            place = { box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0 };
-        }
+        if (!own) // it stands as it was shown
+            place = ofd_rect_box(fz_transform_rect(ofd_box_rect(place), fz_invert_matrix(fix->matrix)));
         return { nullptr, fix->id, place, { 0, 0, place.w, place.h }, turned };
     };
     sheets.text = [=](int number) { return ofd_read_text_of_page(ctx, doc, number); };

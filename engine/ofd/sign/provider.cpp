@@ -8,13 +8,14 @@
 #include <algorithm>
 #include <cstring>
 #include <ctime>
+#include <map>
 #include <tuple>
 
 // Providers have entries of two generations. Those of the later one, OESV4_..., stand in where one has no
 // other, and take a session.
 #define ENTRY(name) (table ? table->name : nullptr)
 
-static const char unknownSigner[] = "签章有效，证书有效性未知";
+static const char unknownSigner[] = "签章有效，证书有效性未知", unsupportedText[] = "签章组件不支持该操作";
 static const int answerLimit = 256 << 20;
 static const unsigned unsupported = 0x0D003011, cancelledByUser = 0x0D003021, untrusted = 0x0D003023;
 
@@ -79,18 +80,17 @@ long ofd_provider::explain(int code, std::string *words)
     return status;
 }
 
-int ofd_provider::failed(int code, long *status)
+int ofd_provider::failed(int code)
 {
     message.clear();
+    status = -1;
     if ((unsigned(code) & 0x0fffffff) == cancelledByUser)
         return SIGN_CANCELLED;
     if (code == OES_NO_ANSWER) {
         message = OES_NO_ANSWER_TEXT;
         return SIGN_NO_ANSWER;
     }
-    const long number = explain(code, &message);
-    if (status)
-        *status = number;
+    status = explain(code, &message);
     if (message.empty())
         message = "签章组件操作失败！";
     return SIGN_PROVIDER_FAILED;
@@ -99,9 +99,7 @@ int ofd_provider::failed(int code, long *status)
 // Of a check. What the provider only could not find out speaks against nobody.
 int ofd_provider::refused(int code)
 {
-    long status = -1;
-    const int result = failed(code, &status);
-    refuses_signer = status == STATUS_REFUSED;
+    const int result = failed(code);
     if ((unsigned(code) & 0x0fffffff) == unsupported) { // a kind of key or digest that it doesn't know
         message.clear();
         return SES_UNSUPPORTED;
@@ -111,19 +109,18 @@ int ofd_provider::refused(int code)
                                                                  : result;
 }
 
+bool ofd_provider::refuses_signer() const { return status == STATUS_REFUSED; }
+
 int ofd_provider::missing()
 {
-    message = table ? "签章组件不支持该操作" : "没有签章组件";
+    message = table ? unsupportedText : "没有签章组件";
     return SIGN_PROVIDER_FAILED;
 }
 
 // That speaks against no seal.
 int ofd_provider::cannot_verify()
 {
-    refuses_signer = false;
-    missing();
-    if (!table) // nobody says whom to trust
-        message = unknownSigner;
+    message = table ? unsupportedText : unknownSigner; // without one nobody says whom to trust
     return table ? int(SES_UNSUPPORTED) : int(SIGN_UNKNOWN_SIGNER);
 }
 
@@ -205,7 +202,6 @@ int ofd_provider::verify_plain(const std::string &digest, const std::string &sig
 {
     if (!ENTRY(OESV4_Verify))
         return cannot_verify();
-    refuses_signer = false;
     const int code = call(table->OESV4_Verify, static_cast<void *>(nullptr), digest, signed_value, 0);
     return code ? refused(code) : 0;
 }
@@ -219,53 +215,47 @@ int ofd_provider::cancel(const std::string &signed_value)
     return code ? failed(code) : 0;
 }
 
-// What is said of a certificate: one of the numbers above, or the code.
-long ofd_provider::ask_status(const trust_question &question, std::string *words)
+// In words, too, when that speaks against the certificate.
+trust_answer ofd_provider::ask_status(const trust_question &question, std::string *words)
 {
     char text[32] = ""; // providers read local time
     const time_t time = question.seconds;
     tm parts = {};
     if (!ENTRY(OES_CheckCertStatus) || !question.certificate.size || !localtime_r(&time, &parts)
         || !strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", &parts))
-        return STATUS_UNKNOWN;
-    const std::string asked = question.certificate.text() + question.issuer.text();
+        return TRUST_OPEN;
     const int code = table->OES_CheckCertStatus(
-        base64_standard_encode(der_from(asked).data, asked.size()).c_str(), text);
-    if (!code)
-        return STATUS_GOOD;
-    const long status = explain(code, words);
-    return words->empty() ? long(STATUS_UNKNOWN) : status >= 0 ? status : long(unsigned(code) & 0x0fffffff);
+        base64_standard_encode(question.certificate.data, question.certificate.size).c_str(), text);
+    const long status = code ? explain(code, words) : long(STATUS_GOOD);
+    if (code && words->empty())
+        return TRUST_OPEN;
+    return status == STATUS_GOOD        ? TRUST_GOOD
+        : status == STATUS_NO_AUTHORITY ? TRUST_NO_AUTHORITY
+        : status == STATUS_OPEN         ? TRUST_UNSURE_REVOKED
+        : status == STATUS_UNKNOWN || (status < 0 && (unsigned(code) & 0x0fffffff) == untrusted)
+        ? TRUST_OPEN
+        : TRUST_REVOKED;
 }
 
 kw_found ofd_provider::judge_certificate(
     const std::string &certificate, const certificate_list &carried, signing_time time)
 {
-    std::string refusal, doubt;
+    std::map<trust_answer, std::string> words;
     const auto ask = [&](const trust_question &question) {
         std::string said;
-        const long status = ask_status(question, &said);
-        if (status == STATUS_GOOD || status == STATUS_NO_AUTHORITY)
-            return status == STATUS_GOOD ? TRUST_GOOD : TRUST_NO_AUTHORITY;
-        if (status == STATUS_OPEN) {
-            doubt = said;
-            return TRUST_UNSURE_REVOKED;
-        }
-        // Not every provider understands the question with an issuer.
-        if (status == STATUS_UNKNOWN || status == untrusted
-            || (question.issuer.size && status != STATUS_REFUSED))
-            return TRUST_OPEN;
-        refusal = said;
-        return TRUST_REVOKED;
+        const trust_answer answer = ask_status(question, &said);
+        words[answer] = said;
+        return answer;
     };
     switch (trust_judge(der_from(certificate), carried, time, ask)) {
     case TRUST_GOOD:
         return { SIGNER_TRUSTED, "签章证书由可信任的颁发机构签发" };
     case TRUST_UNSURE_REVOKED:
-        return { SIGN_IN_DOUBT, doubt };
+        return { SIGN_IN_DOUBT, words[TRUST_UNSURE_REVOKED] };
     case TRUST_REVOKED_LATER:
-        return { SIGN_IN_DOUBT, refusal + "。" + trust_unproven_time };
+        return { SIGN_IN_DOUBT, words[TRUST_REVOKED] + "。" + trust_unproven_time };
     case TRUST_REVOKED:
-        return { SIGN_PROVIDER_FAILED, refusal };
+        return { SIGN_PROVIDER_FAILED, words[TRUST_REVOKED] };
     case TRUST_NOT_FOR_SIGNING:
         return { SIGN_PROVIDER_FAILED, "证书不能用于签署文档" };
     default:

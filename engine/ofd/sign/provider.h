@@ -30,7 +30,8 @@ struct ofd_provider {
     }
     const ofd_sign_interface *table; // may be null: every function fails then
     std::string message;             // why the last operation failed, for the user
-    bool refuses_signer = false;     // the last check: his certificate, whatever he has signed
+    long status = -1;                // what their words began with
+    bool refuses_signer() const;     // his certificate, whatever he has signed
 
     // These answer 0 or one of the codes above.
     int info(ofd_provider_info *info);
@@ -67,9 +68,9 @@ struct ofd_provider {
 private:
     template <class Entry, class... Inputs>
     int ask(std::string *answer, Entry entry, const Inputs &...inputs);
-    long ask_status(const trust_question &question, std::string *words);
+    trust_answer ask_status(const trust_question &question, std::string *words);
     long explain(int code, std::string *words);   // its own, and what they begin with
-    int failed(int code, long *status = nullptr); // fetches its words
+    int failed(int code);                         // fetches its words
     int refused(int code);
     int missing(); // it has no such entry
     int cannot_verify();

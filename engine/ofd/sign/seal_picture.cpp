@@ -58,24 +58,24 @@ static fz_image *readPicture(fz_context *ctx, der_bytes picture)
     }).value;
 }
 
-fz_image *ofd_seal_picture(
-    fz_context *ctx, ofd_document *doc, ofd_signature *signature, const ofd_signature_files *known)
+fz_image *ofd_seal_picture(fz_context *ctx, ofd_document *doc, ofd_signature *signature)
 {
     if (signature->picture_read)
         return signature->picture;
-    ofd_signature_files read;
+    ofd_signature_files files;
     der_bytes type, data;
     // Nobody checks a seal that lies beside a plain signature.
-    if (signature->plain || (!known && ofd_read_signature_files(ctx, doc, signature->path, &read)))
+    if (signature->plain || ofd_read_signature_files(ctx, doc, signature->path, &files))
         return nullptr;
-    const ofd_signature_files &files = known ? *known : read;
     if (files.signed_value.empty() && (doc->progressive || doc->encryption_state != KWPW_UNPROTECTED))
         return nullptr; // it may still come
     signature->picture_read = true;
     // Without this anybody could list a "signature" that paints over the page.
-    signature->value_state = ofd_judge_value(ctx, doc, *signature, files);
-    if (signature->value_state == VALUE_WRONG || signature->value_state == VALUE_MISSING
-        || !ses_read_picture(der_from(files.seal), &type, &data))
+    const bool isMissing = files.signed_value_path.empty(),
+               isWrong = !isMissing && ofd_is_value_wrong(ctx, doc, *signature, files);
+    signature->doubtful = signature->doubtful || isMissing;
+    signature->crossed = signature->crossed || isWrong;
+    if (isMissing || isWrong || !ses_read_picture(der_from(files.seal), &type, &data))
         return nullptr;
     signature->picture = readPicture(ctx, data);
     return signature->picture;
@@ -117,9 +117,8 @@ static ofd_box boxOnPage(fz_context *ctx, ofd_document *doc, const ofd_page_sign
     ofd_box sheet;
     if (ofd_get_page_box(ctx, doc, BOX_PHYSICAL, ofd_stamp_page(doc, &stamp), &sheet))
         return shown;
-    const fz_rect part = fz_intersect_rect(ofd_box_rect(shown), ofd_box_rect(sheet));
-    return fz_is_empty_rect(part) ? shown
-                                  : ofd_box{ part.x0, part.y0, part.x1 - part.x0, part.y1 - part.y0 };
+    const ofd_box part = ofd_rect_box(fz_intersect_rect(ofd_box_rect(shown), ofd_box_rect(sheet)));
+    return ofd_box_is_empty(part) ? shown : part;
 }
 
 // One that is not called wrong is in doubt. Where the seal itself is not shown, a frame tells its place.
@@ -179,17 +178,13 @@ static void drawPicture(fz_context *ctx, ofd_run_context *run, ofd_page *page, o
 static void drawSeal(fz_context *ctx, ofd_run_context *run, ofd_page *page, ofd_signature *signature,
     const ofd_page_signature *stamp)
 {
-    fz_image *picture = ofd_seal_picture(ctx, page->doc, signature);
-    // Of a wrong seal the picture stays in sight where its signer has put it there, whoever that is.
-    if (signature->crossed && signature->value_state != VALUE_SOUND)
-        picture = nullptr;
+    fz_image *const picture = ofd_seal_picture(ctx, page->doc, signature);
     if (picture && !signature->by_annot)
         drawPicture(ctx, run, page, signature, stamp, picture);
-    const bool wrong = signature->crossed || signature->value_state == VALUE_WRONG;
-    const bool doubtful = signature->value_state == VALUE_MISSING || (signature->doubtful && picture);
-    if (!signature->plain && (wrong || doubtful))
+    if (!signature->plain && (signature->crossed || signature->doubtful))
         draw(ctx, run, page,
-            newMark(ctx, boxOnPage(ctx, page->doc, *stamp), wrong, !picture && !signature->by_annot),
+            newMark(
+                ctx, boxOnPage(ctx, page->doc, *stamp), signature->crossed, !picture && !signature->by_annot),
             nullptr);
 }
 
@@ -283,9 +278,9 @@ static void put(fz_context *ctx, ofd_document *doc, ofd_xml *layer, const ofd_bo
     kw_drop_xml_tree(ctx, annot);
 }
 
-// Without a picture the seal is only struck out.
-static void addSeal(fz_context *ctx, ofd_document *doc, const ofd_page_signature &stamp, int picture,
-    bool gray, bool crossed, bool doubtful)
+// Without a picture the seal is only marked.
+static void addSeal(fz_context *ctx, ofd_document *doc, const ofd_signature &judged,
+    const ofd_page_signature &stamp, int picture = 0, bool gray = false)
 {
     const fixpage *fix = ofd_find_page(doc, ofd_stamp_page(doc, &stamp));
     ofd_entry *entry = fix ? ofd_read_entry_push(ctx, doc, nullptr, fix->path.c_str()) : nullptr;
@@ -296,8 +291,8 @@ static void addSeal(fz_context *ctx, ofd_document *doc, const ofd_page_signature
         if (picture)
             put(ctx, doc, layer, shown, newPicture(ctx, stamp, resource.c_str()));
         const ofd_box marked = boxOnPage(ctx, doc, stamp);
-        if (crossed || doubtful)
-            put(ctx, doc, layer, marked, newMark(ctx, marked, crossed, !picture));
+        if (judged.crossed || judged.doubtful)
+            put(ctx, doc, layer, marked, newMark(ctx, marked, judged.crossed, !picture));
         ofd_set_entry_state(entry, ENTRY_CHANGED);
     }
     ofd_drop_entry(ctx, entry);
@@ -311,23 +306,20 @@ int ofd_keep_seal_pictures(fz_context *ctx, ofd_document *doc, const ofd_documen
             if (own->path == signature->path) {
                 signature->crossed = own->crossed;
                 signature->doubtful = own->doubtful;
+                if (own->by_annot) // which goes on showing it
+                    addSeal(ctx, doc, *own, own->stamps.front());
             }
-    for (const ofd_signature *own : judged->signatures) // an annotation goes on showing it
-        if (own->by_annot && (own->crossed || own->doubtful))
-            addSeal(ctx, doc, own->stamps.front(), 0, gray, own->crossed, own->doubtful);
     for (ofd_signature *signature : doc->signatures) {
         if (signature->plain || signature->stamps.empty() || signature->by_annot)
             continue;
         fz_buffer *png = pngOf(ctx, ofd_seal_picture(ctx, doc, signature), gray);
         const int picture = png ? ofd_add_image_resource(ctx, doc, png) : 0;
         fz_drop_buffer(ctx, png);
-        const bool crossed = signature->crossed || signature->value_state == VALUE_WRONG,
-                   marked = crossed || signature->value_state == VALUE_MISSING;
-        if (picture < 0 || (!picture && !marked && gray)) // a copy that lacked a seal would not be one
+        if (picture < 0
+            || (!picture && !signature->crossed && gray)) // a copy that lacked a seal would not be one
             return OFD_ERROR_RESOURCE;
         for (const ofd_page_signature &stamp : signature->stamps)
-            if (picture || marked) // else the document shows none either
-                addSeal(ctx, doc, stamp, picture, gray, crossed, picture ? signature->doubtful : !crossed);
+            addSeal(ctx, doc, *signature, stamp, picture, gray);
     }
     const int code = ofd_update_max_unit_id(ctx, doc);
     return code || doc->signatures.empty() ? code : ofd_clear_signatures(ctx, doc);

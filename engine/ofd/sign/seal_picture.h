@@ -6,10 +6,9 @@
 #include "engine/fitz/errors.h"
 #include "engine/ofd/sign/signatures.h"
 
-// Belongs to the signature; null when its seal shows nothing that can be read, and when the signed value does
-// not belong to it (signature->value_state). `known`: its files, for who has read them.
-fz_image *ofd_seal_picture(
-    fz_context *ctx, ofd_document *doc, ofd_signature *signature, const ofd_signature_files *known = nullptr);
+// Belongs to the signature; null when its seal shows nothing that can be read, and when its own value says
+// that it is wrong, or there is none: then it is crossed or doubtful.
+fz_image *ofd_seal_picture(fz_context *ctx, ofd_document *doc, ofd_signature *signature);
 
 // Runs `steps()` while the pages don't show what an earlier check has found.
 template <class Steps> auto ofd_unmarked(fz_context *ctx, ofd_signature *signature, const Steps &steps)

@@ -151,10 +151,9 @@ void ofd_stamp_by_annot(fz_context *ctx, const ofd_annot *annot)
         fz_rect rect = ofd_annot_get_boundary(annot, true);
         if (fz_is_empty_rect(rect))
             rect = ofd_annot_get_boundary(annot, false);
-        const float width = rect.x1 - rect.x0, height = rect.y1 - rect.y0;
+        const ofd_box box = ofd_rect_box(rect);
         signature->by_annot = true;
-        signature->stamps.push_back(
-            { signature, page->fix->id, { rect.x0, rect.y0, width, height }, { 0, 0, width, height } });
+        signature->stamps.push_back({ signature, page->fix->id, box, { 0, 0, box.w, box.h } });
     }
 }
 
@@ -166,10 +165,8 @@ int ofd_stamp_page(ofd_document *doc, const ofd_page_signature *stamp)
 ofd_box ofd_stamp_shown_box(const ofd_page_signature *stamp)
 {
     const ofd_box &box = stamp->box, &clip = stamp->clip;
-    const fz_rect shown = fz_intersect_rect(
-        ofd_box_rect(box), ofd_box_rect({ box.x + clip.x, box.y + clip.y, clip.w, clip.h }));
-    return fz_is_empty_rect(shown) ? ofd_box()
-                                   : ofd_box{ shown.x0, shown.y0, shown.x1 - shown.x0, shown.y1 - shown.y0 };
+    return ofd_rect_box(fz_intersect_rect(
+        ofd_box_rect(box), ofd_box_rect({ box.x + clip.x, box.y + clip.y, clip.w, clip.h })));
 }
 
 const ofd_page_signature *ofd_next_stamp(const ofd_page_signature *stamp)

@@ -21,29 +21,26 @@ struct ofd_page_signature {
 
 enum ofd_seal_printing { SEAL_NOT_PRINTED, SEAL_PRINTED, SEAL_PRINTED_GRAY }; // the table's numbers
 
-// What the signed value says without a provider, who alone knows whom to trust.
-enum ofd_value_state {
-    VALUE_UNKNOWN, // made in a way that only the provider understands
-    VALUE_SOUND,
-    VALUE_WRONG,   // made by nobody, or for something else
-    VALUE_MISSING, // the signature names none
+struct ofd_stated_digest {
+    std::string method, value;
 };
+using ofd_stated_digests = std::unordered_map<std::string, ofd_stated_digest>; // by ofd_part_name
 
 struct ofd_signature {
     int id = 0;
     std::string path;   // of its Signature.xml
     bool plain = false; // no seal
     int printing = SEAL_PRINTED;
-    bool crossed = false;  // a check has found it wrong: it is struck out wherever it is drawn
+    bool crossed = false;  // it is wrong, as a check has found or its own value says: it is drawn struck out
     bool doubtful = false; // it could not tell whether it is good: a small mark says so there
     bool judged = false;   // a check has come to its end
     std::string antifake;  // picture drawn over the stamps
     std::vector<ofd_page_signature> stamps;
+    mutable ofd_stated_digests stated; // once somebody has asked what it covers
     bool by_annot = false; // an annotation shows it: the stamp only tells where
     bool annot_sought = false;
     fz_image *picture = nullptr; // of the seal, once it was drawn
     bool picture_read = false;
-    ofd_value_state value_state = VALUE_UNKNOWN; // once the picture was read
 
     // Of the last check: what it found, what that means, in words for the user, and kwpw_open_parts.
     kw_findings findings;

@@ -12,6 +12,7 @@
 #include "engine/ofd/sign/parts.h"
 #include "engine/ofd/sign/seen_pages.h"
 #include "engine/ofd/write/deleted_page.h"
+#include "engine/ofd/write/fonts_subset.h"
 #include "engine/ofd/write/version_files.h"
 #include "engine/table/kwpw_ops.h"
 
@@ -37,13 +38,13 @@ int ofd_conclude(fz_context *ctx, ofd_signature *signature)
 
 int ofd_judge_timestamp(ofd_provider *provider, int state, const timestamp_info &stamp)
 {
-    const int authority = state == SES_VALID
-        ? provider->judge_certificate(stamp.authority, stamp.carried, signing_time(stamp.time, stamp.time))
-              .code
-        : int(SIGNER_TRUSTED);
-    if (state == SES_UNSUPPORTED || authority == SIGN_UNKNOWN_SIGNER)
-        return KWPW_TIMESTAMP_UNCONFIRMED;
-    return authority == SIGNER_TRUSTED ? state : int(SES_UNTRUSTED);
+    if (state != SES_VALID)
+        return state == SES_UNSUPPORTED ? int(KWPW_TIMESTAMP_UNCONFIRMED) : state;
+    const signing_time time(stamp.time, stamp.time);
+    const int authority = provider->judge_certificate(stamp.authority, stamp.carried, time).code;
+    return authority == SIGNER_TRUSTED     ? state
+        : authority == SIGN_UNKNOWN_SIGNER ? int(KWPW_TIMESTAMP_UNCONFIRMED)
+                                           : int(SES_UNTRUSTED);
 }
 
 void ofd_judge_signer(
@@ -107,23 +108,18 @@ static std::string digestAsStated(const std::string &xml, der_bytes stated)
     return {};
 }
 
-ofd_value_state ofd_judge_value(const ofd_signature_files &files, const std::string &digest)
+bool ofd_is_value_wrong(const ofd_signature_files &files, const std::string &digest)
 {
     const int code = checkSealed(files, digest);
-    return code == SES_UNSUPPORTED       ? VALUE_UNKNOWN
-        : code && !isOfAnotherTime(code) ? VALUE_WRONG
-                                         : VALUE_SOUND;
+    return code && code != SES_UNSUPPORTED && !isOfAnotherTime(code);
 }
 
-ofd_value_state ofd_judge_value(
+bool ofd_is_value_wrong(
     fz_context *ctx, ofd_document *doc, const ofd_signature &signature, const ofd_signature_files &files)
 {
-    if (files.signed_value_path.empty())
-        return VALUE_MISSING;
     const std::string digest = digestAsStated(
         ofd_read_part(ctx, doc, signature.path), ses_find_digest(der_from(files.signed_value)));
-    const ofd_value_state state = digest.empty() ? VALUE_WRONG : ofd_judge_value(files, digest);
-    return state == VALUE_SOUND && !digest_method(files.check_method) ? VALUE_UNKNOWN : state;
+    return digest.empty() || ofd_is_value_wrong(files, digest);
 }
 
 // A provider that overlooks the digest would let a signature pass for every document.
@@ -144,7 +140,7 @@ static void judgePlainValue(ofd_provider *provider, const std::string &digest, c
     kw_pdf_value_info info;
     // Other programs sign the file itself, of which the provider knows the digest alone.
     const int own = readValue(files, file, &info);
-    if (kw_is_wrong(code) && !provider->refuses_signer && (own == SES_VALID || own == SES_UNTRUSTED)) {
+    if (kw_is_wrong(code) && !provider->refuses_signer() && (own == SES_VALID || own == SES_UNTRUSTED)) {
         ofd_judge_signer(provider, info, 0, signature);
         return;
     }
@@ -189,28 +185,9 @@ static void judgeValue(fz_context *ctx, ofd_document *doc, ofd_provider *provide
     else
         judgePlainValue(provider, digest, ofd_read_part(ctx, doc, signature->path), files, signature);
     // No page shows a seal that is wrong in itself, whatever its provider says or nobody here knows.
-    if (!signature->plain && code && !kw_any_wrong(*found)
-        && ofd_judge_value(ctx, doc, *signature, files) == VALUE_WRONG)
+    if (!signature->plain && code && code != NO_SIGNED_VALUE && !kw_any_wrong(*found)
+        && ofd_is_value_wrong(ctx, doc, *signature, files))
         found->push_back({ SES_BAD_SIGNATURE });
-}
-
-static void judgeLooks(
-    fz_context *ctx, ofd_document *doc, ofd_signature *signature, const ofd_signature_files &files)
-{
-    kw_findings *found = &signature->findings;
-    const auto judge = [found](const auto &answer, int code, const char *question) {
-        if (answer.untold)
-            found->push_back(kw_untold(answer.untold, question));
-        else if (answer.value)
-            found->push_back({ code, "", code == OTHER_PICTURE ? "" : kw_page_place(answer.value) });
-    };
-    judge(ofd_find_covered_page(ctx, doc, signature), TEXT_COVERED, "批注是否遮盖了文档内容");
-    judge(ofd_find_covered_page(ctx, doc, signature, true), MASKED, "遮罩是否遮盖了文档内容");
-    const bool isElsewhere = std::any_of(found->begin(), found->end(),
-        [](const kw_found &each) { return each.code == LONGER_VERSION; }); // so may be its page
-    if (!signature->plain && !isElsewhere)
-        judge(ofd_lacks_seal(ctx, doc, signature, files), OTHER_PICTURE, "页面上的图案是不是这枚印章的图样");
-    judge(ofd_find_two_faced_page(ctx, doc, signature), TWO_FACED, "打印的内容与屏幕上显示的是否相同");
 }
 
 // Nothing speaks against it but what the signer's check leaves open.
@@ -234,7 +211,7 @@ static void verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, o
         return;
     ofd_judge_coverage(ctx, doc, covered, signature);
     if (!kw_any_wrong(*found))
-        judgeLooks(ctx, doc, signature, files);
+        ofd_judge_looks(ctx, doc, signature);
     kw_pdf_value_info info;
     readValue(files, "", &info);
     if (info.weak_digest || covered.begin()->second.size() < strong_digest_size)
@@ -348,7 +325,9 @@ int ofd_do_integrity(fz_context *ctx, ofd_document *doc, ofd_provider *provider,
 {
     if (!doc)
         return OFD_ERROR_ARGUMENT;
+    ofd_history_drop(ctx, doc);        // what is signed stays
     ofd_delete_unused_parts(ctx, doc); // saving would do it, behind the list's back
+    ofd_cut_for_good(ctx, doc);
     ofd_part_versions(ctx, doc);
     const ofd_tree list(ctx, doc, listPath);
     ofd_xml *root = list.root ? kw_xml_copy(ctx, nullptr, list.root) : ofd_new_filelist(ctx);
@@ -426,13 +405,12 @@ int ofd_count_unlisted_signatures(fz_context *ctx, ofd_document *doc)
         for (const std::string &path : ofd_list_signatures(ctx, doc, body))
             listed.insert(folded(path.c_str()));
     int found = 0;
-    for (int i = 0; i < fz_count_archive_entries(ctx, doc->archive); ++i) {
-        const char *path = fz_list_archive_entry(ctx, doc->archive, i);
-        const std::string name = folded(path ? path : "");
-        const std::string file = name.substr(name.rfind('/') + 1);
+    for (const std::string &path : ofd_archive_parts(ctx, doc)) {
+        const std::string name = folded(path.c_str());
         ofd_signature_files files;
-        found += file.find("sign") != std::string::npos && ofd_is_xml_name(path) && !listed.count(name)
-            && !ofd_read_signature_files(ctx, doc, path, &files) && !files.signed_value.empty();
+        found += name.find("sign", name.rfind('/')) != name.npos && ofd_is_xml_name(path.c_str())
+            && !listed.count(name) && !ofd_read_signature_files(ctx, doc, path, &files)
+            && !files.signed_value.empty();
     }
     return found;
 }

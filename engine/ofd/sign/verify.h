@@ -28,10 +28,10 @@ int ofd_judge_timestamp(ofd_provider *provider, int state, const timestamp_info 
 // code.
 int ofd_conclude(fz_context *ctx, ofd_signature *signature);
 
-// Whether the signed value belongs to its Signature.xml, whose digest is given, and to the seal beside it,
-// and whether the signer has made it.
-ofd_value_state ofd_judge_value(const ofd_signature_files &files, const std::string &digest);
-ofd_value_state ofd_judge_value(
+// Whether the signed value belongs to another Signature.xml than that of the given digest, or to another seal
+// than that beside it, or was made by nobody. A provider alone knows whom to trust.
+bool ofd_is_value_wrong(const ofd_signature_files &files, const std::string &digest);
+bool ofd_is_value_wrong(
     fz_context *ctx, ofd_document *doc, const ofd_signature &signature, const ofd_signature_files &files);
 
 // ---- what they cover (coverage.cpp) ----

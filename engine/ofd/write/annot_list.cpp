@@ -5,6 +5,7 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
+#include "engine/ofd/write/version_files.h"
 
 // The caller drops the entry.
 static ofd_entry *openList(fz_context *ctx, ofd_document *doc)
@@ -49,6 +50,6 @@ void ofd_unlist_annot_file(fz_context *ctx, ofd_document *doc, const fixpage *fi
     for (ofd_xml *page = list ? fz_xml_down(list->xml) : nullptr; page && !shared; page = fz_xml_next(page))
         shared = ofd_listed_page_file(ctx, doc, place, page) == path;
     ofd_drop_entry(ctx, list);
-    if (!path.empty() && !shared)
+    if (!path.empty() && !shared && !ofd_shown_by_others(ctx, doc).count(path))
         ofd_delete_entry(ctx, doc, path.c_str());
 }

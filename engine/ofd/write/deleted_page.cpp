@@ -3,6 +3,7 @@
 #include "engine/ofd/protect/encryption.h"
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/attributes.h"
+#include "engine/ofd/read/docinfo.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
@@ -11,11 +12,11 @@
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/sealed.h"
 #include "engine/ofd/sign/parts.h"
-#include "engine/ofd/write/fonts_subset.h"
 #include "engine/ofd/write/version_files.h"
 
 #include <algorithm>
 #include <iterator>
+#include <set>
 
 namespace {
 
@@ -53,12 +54,32 @@ void addFilesOfResources(fz_context *ctx, ofd_document *doc, const std::string &
     ofd_drop_entry(ctx, entry);
 }
 
+// Where a page may get back what it has lost, that needs the part as it was. `state` is from before; the
+// tree, too.
+void leaveOut(ofd_document *doc, ofd_entry *entry, int state, ofd_xml *xml)
+{
+    doc->left_out.push_back({ ofd_keep_entry(entry), xml, state });
+}
+
+void deletePart(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    ofd_entry *entry = ofd_lookup_entry(doc, path.c_str());
+    const int state = ofd_entry_state(entry);
+    ofd_drop_entry(ctx, entry);
+    ofd_delete_entry(ctx, doc, path.c_str());
+    entry = ofd_lookup_entry(doc, path.c_str());
+    if (entry && ofd_may_come_back(doc))
+        leaveOut(doc, entry, state, nullptr);
+    ofd_drop_entry(ctx, entry);
+}
+
 // Removes the resources of a file that nobody names any more.
 void removeResources(
     fz_context *ctx, ofd_document *doc, const std::string &path, const Names &unused, Names *files)
 {
     ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, ofd_find_part(ctx, doc, path).c_str());
     ofd_xml *root = entry ? entry->xml : nullptr;
+    bool changed = false;
     for (ofd_xml *list = fz_xml_down(root), *following; list; list = following) {
         following = fz_xml_next(list);
         for (ofd_xml *element = fz_xml_down(list), *next; element; element = next) {
@@ -67,6 +88,9 @@ void removeResources(
             if (!id || !unused.count(id))
                 continue;
             addFiles(ctx, doc, ofd_resource_base(path, root), element, files);
+            if (!changed && ofd_may_come_back(doc))
+                leaveOut(doc, entry, entry->state, kw_xml_copy(ctx, nullptr, root));
+            changed = true;
             ofd_remove_entry(ctx, element);
             ofd_set_entry_state(entry, ENTRY_CHANGED);
         }
@@ -75,17 +99,20 @@ void removeResources(
 }
 
 // Those that may list what nobody names any more.
-std::vector<std::string> resourceFiles(const ofd_document *doc)
+std::vector<std::string> resourceFiles(fz_context *ctx, ofd_document *doc)
 {
     std::vector<std::string> files = doc->active->resource_files();
     files.insert(files.end(), doc->deleted_resources.begin(), doc->deleted_resources.end());
+    const Names &others = ofd_shown_by_others(ctx, doc);
+    const auto isShared = [&others](const std::string &file) { return others.count(file) > 0; };
+    files.erase(std::remove_if(files.begin(), files.end(), isShared), files.end());
     return files;
 }
 
 // The parts that go, or change, with these resources, templates and files.
 std::vector<std::string> changedWith(fz_context *ctx, ofd_document *doc, const Names &unused, Names files)
 {
-    for (const std::string &path : resourceFiles(doc)) {
+    for (const std::string &path : resourceFiles(ctx, doc)) {
         ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
         ofd_xml *root = entry ? entry->xml : nullptr;
         for (ofd_xml *list = fz_xml_down(root); list; list = fz_xml_next(list))
@@ -140,7 +167,7 @@ struct Uses {
 Uses readUses(fz_context *ctx, ofd_document *doc)
 {
     Uses uses;
-    for (const std::string &path : resourceFiles(doc)) {
+    for (const std::string &path : resourceFiles(ctx, doc)) {
         const std::string part = ofd_find_part(ctx, doc, path);
         ofd_entry *entry = ofd_read_entry(ctx, doc, part.c_str());
         ofd_xml *root = entry ? entry->xml : nullptr;
@@ -228,7 +255,9 @@ void removeTemplates(fz_context *ctx, ofd_document *doc, const Names &unused)
         const char *id = fz_xml_att(node, "ID");
         if (!id || !fz_xml_is_tag(node, "TemplatePage") || !unused.count(id))
             continue;
-        ofd_delete_entry(ctx, doc, ofd_template_path(ctx, doc, id).c_str());
+        if (const std::string part = ofd_template_path(ctx, doc, id);
+            !ofd_shown_by_others(ctx, doc).count(part))
+            ofd_delete_entry(ctx, doc, part.c_str());
         auto &list = doc->templates;
         list.erase(std::remove_if(list.begin(), list.end(),
                        [id](const ofd_template_page &page) { return page.id == fz_atoi(id); }),
@@ -254,12 +283,8 @@ Names unusedNow(const ofd_document *doc, const Uses &uses, Names used)
 
 bool isOpen(const ofd_document *doc) { return doc->encryption_state == KWPW_UNPROTECTED || doc->encryption; }
 
-// Other documents and older versions in the package may use the same files without our knowledge, and so may
-// pages that nobody has opened.
-bool standsAlone(const ofd_document *doc)
-{
-    return doc->active && doc->active->versions.empty() && doc->bodies.size() == 1 && isOpen(doc);
-}
+// Pages that nobody has opened may use the same files without our knowledge.
+bool isKnown(const ofd_document *doc) { return doc->active && isOpen(doc); }
 
 bool leadsTo(ofd_xml *node, int page_id)
 {
@@ -313,17 +338,44 @@ void deleteUnused(fz_context *ctx, ofd_document *doc)
         return;
     if (!unused.empty()) {
         removeTemplates(ctx, doc, unused);
-        for (const std::string &path : resourceFiles(doc))
+        for (const std::string &path : resourceFiles(ctx, doc))
             removeResources(ctx, doc, path, unused, &files);
     }
     if (!files.empty()) {
         const ofd_shown_parts shown = ofd_list_shown_parts(ctx, doc);
         for (const std::string &path : files)
-            if (!shown.count(ofd_part_name(doc, path)))
-                ofd_delete_entry(ctx, doc, path.c_str());
+            if (!shown.count(ofd_part_name(doc, path)) && !ofd_shown_by_others(ctx, doc).count(path))
+                deletePart(ctx, doc, path);
     }
+    if (!doc->left_out.empty())
+        return; // they go anew each time
     doc->deleted_uses.clear();
     doc->deleted_resources.clear();
+}
+
+void addWords(ofd_xml *node, const char *font, std::multiset<std::string> *words)
+{
+    const char *const own = fz_xml_att(node, "Font"), *const text = kw_xml_get_text(node);
+    if (text && fz_xml_is_tag(node, "TextCode"))
+        words->insert(std::string(font) + " " + text);
+    for (ofd_xml *child = fz_xml_down(node); child; child = fz_xml_next(child))
+        addWords(child, own ? own : font, words);
+}
+
+// Whether the archive has more of them in the part.
+bool losesWords(fz_context *ctx, ofd_document *doc, const ofd_entry &entry)
+{
+    fz_buffer *const stored = ofd_is_xml_name(entry.path.c_str())
+        ? ofd_read_stored_part(ctx, doc, entry.path.c_str())
+        : nullptr;
+    ofd_xml *const before = stored ? ofd_parse_bytes(ctx, stored->data, stored->len) : nullptr;
+    std::multiset<std::string> had, has;
+    addWords(before, "", &had);
+    if (entry.state != ENTRY_DELETED)
+        addWords(entry.xml, "", &has);
+    kw_drop_xml_tree(ctx, before);
+    fz_drop_buffer(ctx, stored);
+    return !std::includes(has.begin(), has.end(), had.begin(), had.end());
 }
 
 // Who goes on revising the text may need any of its letters again.
@@ -345,8 +397,7 @@ bool isBeingRevised(fz_context *ctx, ofd_document *doc)
 
 void ofd_note_deleted_page(fz_context *ctx, ofd_document *doc, const fixpage *fix)
 {
-    doc->pages_gone = true;
-    if (!standsAlone(doc))
+    if (!isKnown(doc))
         return;
     const std::string path = fix->path, annots = ofd_page_get_annot_path(ctx, doc, fix);
     doc->deleted_resources.insert(path); // so that there is something to look for
@@ -359,33 +410,33 @@ void ofd_note_deleted_page(fz_context *ctx, ofd_document *doc, const fixpage *fi
 
 void ofd_note_deleted_medium(ofd_document *doc, const char *id)
 {
-    if (id && standsAlone(doc))
+    if (id && isKnown(doc))
         doc->deleted_uses.insert(id);
 }
 
 void ofd_note_deleted_element(ofd_document *doc, ofd_xml *element)
 {
-    if (standsAlone(doc))
+    if (isKnown(doc))
         ofd_add_used_ids(element, &doc->deleted_uses);
 }
 
 void ofd_note_deleted_unit(ofd_document *doc, const char *id, const std::string &file)
 {
     ofd_note_deleted_medium(doc, id);
-    if (standsAlone(doc))
+    if (isKnown(doc))
         doc->deleted_resources.insert(file);
 }
 
 void ofd_note_deleted_content(fz_context *ctx, ofd_document *doc, const std::string &part)
 {
-    if (standsAlone(doc))
+    if (isKnown(doc))
         withBytes(
             ctx, doc, part, [doc](std::string_view bytes) { ofd_add_used_ids(bytes, &doc->deleted_uses); });
 }
 
 void ofd_note_all_resources(fz_context *ctx, ofd_document *doc)
 {
-    if (standsAlone(doc))
+    if (isKnown(doc))
         for (const auto &[id, named] : readUses(ctx, doc).byId)
             doc->deleted_uses.insert(id);
 }
@@ -411,10 +462,23 @@ void ofd_forget_places_on_page(fz_context *ctx, ofd_document *doc, int page_id)
     }
 }
 
+void ofd_remove_cover(fz_context *ctx, ofd_document *doc)
+{
+    const ofd_docinfo docinfo(ctx, doc);
+    ofd_xml *const cover = fz_xml_find_down(docinfo.info, "Cover");
+    const char *const file = kw_xml_get_text(cover);
+    const std::string part = file && *file ? ofd_part_path(ctx, doc, "/", file) : "";
+    if (!cover)
+        return;
+    kw_xml_remove(ctx, cover);
+    docinfo.changed();
+    if (!part.empty())
+        ofd_delete_unless_used(ctx, doc, part);
+}
+
 void ofd_delete_unless_used(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
-    const bool isOwn = doc->bodies.size() < 2 || path.rfind(doc->active->folder, 0) == 0;
-    if (isOwn && path != "/OFD.xml" && !ofd_has_other_versions(doc)
+    if (path != "/OFD.xml" && !ofd_shown_by_others(ctx, doc).count(path)
         && !ofd_list_shown_parts(ctx, doc).count(ofd_part_name(doc, path)))
         ofd_delete_entry(ctx, doc, path.c_str());
 }
@@ -423,10 +487,35 @@ void ofd_delete_unused_parts(fz_context *ctx, ofd_document *doc)
 {
     if (!doc->deleted_uses.empty() || !doc->deleted_resources.empty())
         deleteUnused(ctx, doc);
-    // Each time, for what was written since has letters of its own.
-    if ((doc->pages_gone || (doc->revisions_gone && !isBeingRevised(ctx, doc))) && doc->bodies.size() == 1
-        && isOpen(doc))
-        ofd_cut_fonts(ctx, doc);
+}
+
+void ofd_put_back_left_out(fz_context *ctx, ofd_document *doc)
+{
+    for (; !doc->left_out.empty(); doc->left_out.pop_back()) {
+        const auto [entry, xml, state] = doc->left_out.back();
+        if (xml) {
+            kw_drop_xml_tree(ctx, entry->xml);
+            entry->xml = xml;
+        }
+        entry->state = state;
+        entry->resources.clear();
+        if (state < 0)
+            ofd_forget_entry(ctx, doc, entry);
+        ofd_drop_entry(ctx, entry);
+    }
+}
+
+bool ofd_has_lost_words(fz_context *ctx, ofd_document *doc)
+{
+    if (!isKnown(doc))
+        return false;
+    bool lost = false;
+    for (const ofd_entry *entry : doc->entries)
+        if (entry->state == ENTRY_DELETED)
+            lost = lost || losesWords(ctx, doc, *entry);
+        else if (entry->state == ENTRY_CHANGED && !doc->idle_letters)
+            doc->idle_letters = losesWords(ctx, doc, *entry);
+    return lost || (doc->idle_letters && !isBeingRevised(ctx, doc));
 }
 
 std::vector<std::string> ofd_readable_parts(fz_context *ctx, ofd_document *doc)
@@ -435,5 +524,11 @@ std::vector<std::string> ofd_readable_parts(fz_context *ctx, ofd_document *doc)
     for (const ofd_saved_part &part : ofd_list_parts(ctx, doc))
         names.push_back(part.path());
     ofd_name_protected_parts(doc, &names);
+    const Names &others = ofd_shown_by_others(ctx, doc);
+    const ofd_shown_parts *const shown = others.empty() ? nullptr : &ofd_list_shown_parts(ctx, doc);
+    const auto isTheirs = [&](const std::string &part) {
+        return others.count(part) && !shown->count(ofd_part_name(doc, part));
+    };
+    names.erase(std::remove_if(names.begin(), names.end(), isTheirs), names.end());
     return names;
 }

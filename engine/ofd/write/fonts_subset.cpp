@@ -10,13 +10,19 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
+#include "engine/ofd/read/sealed.h"
 #include "engine/ofd/run/text.h"
+#include "engine/ofd/sign/parts.h"
 #include "engine/ofd/write/deleted_page.h"
 #include "engine/ofd/write/font_file.h"
+#include "engine/ofd/write/version_files.h"
 
 #include <algorithm>
 #include <ft2build.h>
+#include <unordered_set>
+#include <utility>
 #include FT_FREETYPE_H
+#include FT_TRUETYPE_TABLES_H
 
 // Null among the fonts stands for those of single pages: they may be in the same files.
 static void noteTexts(
@@ -40,8 +46,20 @@ static void noteTexts(
     fz_catch(ctx) fz_warn(ctx, "a text shows nothing: %s", fz_caught_message(ctx)); // nor on its page
 }
 
+// Parts that name glyphs by their numbers, with the IDs of the fonts.
+using Lists = std::unordered_map<std::string, std::unordered_set<std::string>>;
+
+static void noteLists(ofd_xml *node, const std::string &part, Lists *lists)
+{
+    const char *const font = fz_xml_att(node, "Font");
+    if (font && fz_xml_find_down(node, "CGTransform"))
+        (*lists)[part].insert(font);
+    for (ofd_xml *child = fz_xml_down(node); child; child = fz_xml_next(child))
+        noteLists(child, part, lists);
+}
+
 // Of all that the package says anywhere: what is hidden now may be shown again.
-static void noteGlyphs(fz_context *ctx, ofd_document *doc, kw_shown_glyphs *glyphs)
+static void noteGlyphs(fz_context *ctx, ofd_document *doc, kw_shown_glyphs *glyphs, Lists *lists = nullptr)
 {
     fz_device *device = kw_new_glyph_device(ctx, glyphs);
     std::vector<std::string> *parts = nullptr;
@@ -54,6 +72,8 @@ static void noteGlyphs(fz_context *ctx, ofd_document *doc, kw_shown_glyphs *glyp
         for (const std::string &part : *parts) {
             ofd_entry *entry = ofd_is_xml_name(part.c_str()) ? ofd_read_entry(ctx, doc, part.c_str())
                                                              : nullptr;
+            if (lists && entry)
+                noteLists(entry->xml, ofd_part_name(doc, part), lists);
             fz_try(ctx) noteTexts(ctx, doc, entry ? entry->xml : nullptr, device, glyphs);
             fz_always(ctx) ofd_drop_entry(ctx, entry);
             fz_catch(ctx) fz_rethrow(ctx);
@@ -195,14 +215,19 @@ struct Cut {
     kw_glyph_map shown;                 // glyphs that texts show, with what they say
     std::map<unsigned, int> characters; // with their new glyphs
     std::vector<int> glyphs;            // in their new order
-    std::map<int, int> numbers;         // old, new
+    std::map<int, int> numbers;         // old, new; empty: they are the same
     std::string bytes;
 };
 
-struct Cuts {
-    std::map<std::string, Cut> fonts; // by their IDs
-    int lists = -1;                   // whether texts name glyphs by their numbers; -1: nobody has looked
+} // namespace
+
+struct ofd_cut {
+    std::map<std::string, Cut> fonts;                   // by their IDs
+    std::unordered_map<std::string, fz_buffer *> files; // by ofd_part_name
+    Lists lists;                                        // that name such fonts
 };
+
+namespace {
 
 bool isSame(const fz_buffer *a, const fz_buffer *b)
 {
@@ -229,34 +254,46 @@ void giveNewNumbers(Cut *cut)
             cut->characters[character] = cut->numbers[glyph];
 }
 
-// Letters that join need the rules of their font, by which it has them.
-bool joins(const kw_glyph_map &shown)
+// Letters that join need the rules of their font, which know them by its numbers.
+bool joins(const fz_font *font, const kw_glyph_map &shown)
 {
-    return std::any_of(shown.begin(), shown.end(), [](const auto &entry) {
-        return std::any_of(entry.second.begin(), entry.second.end(),
-            [](char32_t letter) { return kw_changes_shape(int(letter)); });
-    });
+    FT_ULong rules = 0;
+    return !FT_Load_Sfnt_Table(
+               static_cast<FT_Face>(font->ft_face), FT_MAKE_TAG('G', 'S', 'U', 'B'), 0, nullptr, &rules)
+        && std::any_of(shown.begin(), shown.end(), [](const auto &entry) {
+               return std::any_of(entry.second.begin(), entry.second.end(),
+                   [](char32_t letter) { return kw_changes_shape(int(letter)); });
+           });
 }
 
-bool listsGlyphs(ofd_xml *node)
+// Whether it has only these letters, by Unicode: as it was cut before.
+bool isCut(const Cut &cut)
 {
-    bool lists = fz_xml_is_tag(node, "CGTransform");
-    for (ofd_xml *child = fz_xml_down(node); child && !lists; child = fz_xml_next(child))
-        lists = listsGlyphs(child);
-    return lists;
+    const std::u32string *last = nullptr;
+    int count = 1; // with the one for what is missing
+    for (const auto &[glyph, text] : cut.shown) {
+        if (glyph <= 0)
+            continue;
+        if (glyph != count++ || (last && text < *last))
+            return false;
+        last = &text;
+    }
+    return count == cut.font->base->glyph_count;
 }
 
-// The lists name the new numbers.
-void renumber(fz_context *ctx, ofd_xml *node, const Cuts &cuts, bool *changed)
+// The lists name the new numbers. Answers whether there were any.
+bool renumber(fz_context *ctx, ofd_xml *node, const ofd_cut &letters)
 {
     const char *const id = fz_xml_att(node, "Font");
-    const auto found = id ? cuts.fonts.find(id) : cuts.fonts.end();
+    const auto found = id ? letters.fonts.find(id) : letters.fonts.end();
+    const Cut *const cut = found == letters.fonts.end() || found->second.numbers.empty() ? nullptr
+                                                                                         : &found->second;
+    bool any = false;
     for (ofd_xml *child = fz_xml_down(node); child; child = fz_xml_next(child)) {
-        if (found == cuts.fonts.end() || !fz_xml_is_tag(child, "CGTransform")) {
-            renumber(ctx, child, cuts, changed);
+        if (!cut || !fz_xml_is_tag(child, "CGTransform")) {
+            any |= renumber(ctx, child, letters);
             continue;
         }
-        const Cut &cut = found->second;
         ofd_xml *const list = fz_xml_find_down(child, "Glyphs");
         const char *at = kw_xml_get_text(list);
         std::string numbers;
@@ -264,28 +301,15 @@ void renumber(fz_context *ctx, ofd_xml *node, const Cuts &cuts, bool *changed)
             const long number = strtol(at, &end, 10);
             if (end == at)
                 continue;
-            const auto known = cut.numbers.find(
-                ofd_listed_glyph(const_cast<ofd_font_res *>(cut.font), cut.font->base, int(number)));
+            const auto known = cut->numbers.find(
+                ofd_listed_glyph(const_cast<ofd_font_res *>(cut->font), cut->font->base, int(number)));
             numbers += (numbers.empty() ? "" : " ")
-                + std::to_string(known == cut.numbers.end() ? 0 : known->second);
+                + std::to_string(known == cut->numbers.end() ? 0 : known->second);
         }
         kw_xml_set_text(ctx, list, numbers.c_str());
-        *changed = true;
+        any = true;
     }
-}
-
-// Runs `use(entry)` on each part of the package that is XML.
-template <class Use> void eachPart(fz_context *ctx, ofd_document *doc, const Use &use)
-{
-    kw_with_new<std::vector<std::string>>(ctx, [&](std::vector<std::string> *parts) {
-        *parts = ofd_readable_parts(ctx, doc);
-        for (const std::string &part : *parts)
-            if (ofd_is_xml_name(part.c_str()))
-                if (ofd_entry *const entry = ofd_read_entry_push(ctx, doc, nullptr, part.c_str())) {
-                    use(entry);
-                    ofd_drop_entry(ctx, entry);
-                }
-    });
+    return any;
 }
 
 fz_buffer *newBuffer(fz_context *ctx, const std::string &bytes)
@@ -294,26 +318,17 @@ fz_buffer *newBuffer(fz_context *ctx, const std::string &bytes)
         ctx, reinterpret_cast<const unsigned char *>(bytes.data()), bytes.size());
 }
 
-// Null when it cannot be cut, or when no text uses it. It may have been loaded several times.
-fz_buffer *newCutFont(
-    fz_context *ctx, ofd_document *doc, Cuts *cuts, const char *id, const kw_shown_glyphs *glyphs)
+// Null when it cannot be cut, when it is, or when no text uses it. It may have been loaded several times.
+fz_buffer *newCutFont(fz_context *ctx, Cut *cut, const kw_shown_glyphs *glyphs)
 {
-    Cut *const cut = &cuts->fonts[id];
     const ofd_font_res *const font = cut->font;
     for (const auto &[face, letters] : *glyphs)
         if (isSame(face->buffer, font->bytes))
             cut->shown.insert(letters.begin(), letters.end());
-    if (cut->shown.empty() || !font->base)
+    if (cut->shown.empty() || !font->base || isCut(*cut))
         return nullptr;
-    if (cuts->lists < 0) {
-        cuts->lists = 0;
-        eachPart(ctx, doc, [=](const ofd_entry *part) { cuts->lists |= listsGlyphs(part->xml); });
-    }
-    if (joins(cut->shown) || (cuts->lists && !doc->handed_out)) { // whoever goes on with it has the old file
-        for (const auto &row : cut->shown)
-            cut->numbers[row.first] = row.first;
+    if (joins(font->base, cut->shown))
         return font->charmap == CHARMAP_UNICODE ? kw_subset_font(ctx, font->bytes, 0, cut->shown) : nullptr;
-    }
     giveNewNumbers(cut);
     cut->bytes = kw_pack_true_type(
         std::string(reinterpret_cast<const char *>(font->bytes->data), font->bytes->len), cut->glyphs,
@@ -327,10 +342,21 @@ fz_buffer *newCutFont(
     });
 }
 
-} // namespace
+// What another document or version of the package shows, or a signature holds that can still be good.
+bool isFixed(fz_context *ctx, ofd_document *doc, const std::string &part)
+{
+    return ofd_shown_by_others(ctx, doc).count(part)
+        || (!doc->signatures.empty() && ofd_is_held(ctx, doc, { part }));
+}
 
-static void cutFontsOf(
-    fz_context *ctx, ofd_document *doc, const std::string &file, kw_shown_glyphs *glyphs, Cuts *cuts)
+std::string fontPart(
+    fz_context *ctx, ofd_document *doc, const std::string &file, const ofd_entry *entry, const char *name)
+{
+    return ofd_part_name(doc, ofd_resource_part(ctx, doc, ofd_resource_base(file, entry->xml), name));
+}
+
+void cutFontsOf(
+    fz_context *ctx, ofd_document *doc, const std::string &file, kw_shown_glyphs *glyphs, ofd_cut *letters)
 {
     ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, file.c_str());
     ofd_xml *fonts = entry ? fz_xml_find_down(entry->xml, "Fonts") : nullptr;
@@ -340,26 +366,52 @@ static void cutFontsOf(
             const char *id = fz_xml_att(element, "ID");
             const char *name = kw_xml_get_text(fz_xml_find_down(element, "FontFile"));
             const ofd_font_res *font = id && name ? ofd_load_font_res(ctx, doc, nullptr, id) : nullptr;
-            if (!font || !font->embedded)
+            if (!font || !font->embedded || isFixed(ctx, doc, fontPart(ctx, doc, file, entry, name)))
                 continue;
             if (glyphs->empty())
-                noteGlyphs(ctx, doc, glyphs);
-            cuts->fonts[id].font = font;
-            if (fz_buffer *part = glyphs->count(nullptr) ? nullptr : newCutFont(ctx, doc, cuts, id, glyphs))
-                ofd_drop_entry(ctx,
-                    ofd_put_entry(ctx, doc, nullptr,
-                        ofd_resource_part(ctx, doc, ofd_resource_base(file, entry->xml), name).c_str(),
-                        part));
+                noteGlyphs(ctx, doc, glyphs, &letters->lists);
+            Cut *const cut = &letters->fonts[id];
+            cut->font = font;
+            fz_buffer *const bytes = glyphs->count(nullptr) ? nullptr : newCutFont(ctx, cut, glyphs);
+            if (!bytes) {
+                letters->fonts.erase(id);
+                continue;
+            }
+            fz_buffer *&part = letters->files[fontPart(ctx, doc, file, entry, name)];
+            fz_drop_buffer(ctx, part); // two may name one file
+            part = bytes;
         }
     }
     fz_always(ctx) ofd_drop_entry(ctx, entry);
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+// Only lists that name glyphs of these fonts change. Answers whether all of them may.
+bool mayChangeLists(fz_context *ctx, ofd_document *doc, ofd_cut *letters)
+{
+    bool may = true;
+    for (auto list = letters->lists.begin(); list != letters->lists.end();) {
+        const bool changes = std::any_of(list->second.begin(), list->second.end(),
+            [=](const std::string &font) { return letters->fonts.count(font); });
+        may = may && !(changes && isFixed(ctx, doc, list->first));
+        list = changes ? std::next(list) : letters->lists.erase(list);
+    }
+    return may;
+}
+
+void dropCut(fz_context *ctx, ofd_cut *letters)
+{
+    for (const auto &file : letters->files)
+        fz_drop_buffer(ctx, file.second);
+    delete letters;
+}
+
+} // namespace
+
 // `steps(file, glyphs)` for each list of resources. The first that needs the glyphs notes them.
 template <class Steps> static void eachList(fz_context *ctx, ofd_document *doc, const Steps &steps)
 {
-    if (!doc->signatures.empty() || !doc->active)
+    if (!doc->active)
         return;
     kw_shown_glyphs *glyphs = new kw_shown_glyphs;
     fz_try(ctx)
@@ -379,28 +431,78 @@ template <class Steps> static void eachList(fz_context *ctx, ofd_document *doc, 
 
 void ofd_embed_fonts(fz_context *ctx, ofd_document *doc, ofd_embedded_fonts *added)
 {
-    eachList(ctx, doc, [=](const std::string &file, kw_shown_glyphs *glyphs) {
-        embedFontsOf(ctx, doc, file, glyphs, added);
-    });
+    if (doc->signatures.empty())
+        eachList(ctx, doc, [=](const std::string &file, kw_shown_glyphs *glyphs) {
+            embedFontsOf(ctx, doc, file, glyphs, added);
+        });
 }
 
-void ofd_cut_fonts(fz_context *ctx, ofd_document *doc)
+void ofd_begin_cut(fz_context *ctx, ofd_document *doc)
 {
-    fz_try(ctx) kw_with_new<Cuts>(ctx, [=](Cuts *cuts) {
+    ofd_cut *const letters = new ofd_cut;
+    bool done = false;
+    fz_var(done);
+    fz_try(ctx)
+    {
         eachList(ctx, doc, [=](const std::string &file, kw_shown_glyphs *glyphs) {
-            cutFontsOf(ctx, doc, file, glyphs, cuts);
+            cutFontsOf(ctx, doc, file, glyphs, letters);
         });
-        if (cuts->lists > 0 && doc->handed_out)
-            eachPart(ctx, doc, [=](ofd_entry *part) {
-                bool changed = false;
-                renumber(ctx, part->xml, *cuts, &changed);
-                if (changed)
-                    ofd_set_entry_state(part, ENTRY_CHANGED);
-            });
-    });
+        done = !letters->files.empty() && mayChangeLists(ctx, doc, letters);
+    }
     fz_catch(ctx) fz_warn(ctx, "fonts stay whole: %s", fz_caught_message(ctx));
-    if (doc->handed_out) // its lists have the new numbers
-        doc->pages_gone = doc->revisions_gone = false;
+    if (done)
+        doc->cut = letters;
+    else
+        dropCut(ctx, letters);
+}
+
+void ofd_end_cut(fz_context *ctx, ofd_document *doc)
+{
+    if (doc->cut)
+        dropCut(ctx, std::exchange(doc->cut, nullptr));
+}
+
+bool ofd_is_cut(ofd_document *doc, const std::string &path)
+{
+    const std::string name = doc->cut ? ofd_part_name(doc, path) : "";
+    return doc->cut && (doc->cut->files.count(name) || doc->cut->lists.count(name));
+}
+
+fz_buffer *ofd_cut_part(fz_context *ctx, ofd_document *doc, const std::string &path, fz_buffer *bytes)
+{
+    if (!bytes || !ofd_is_cut(doc, path))
+        return bytes;
+    const auto file = doc->cut->files.find(ofd_part_name(doc, path));
+    fz_buffer *written = nullptr;
+    if (file != doc->cut->files.end()) {
+        written = fz_keep_buffer(ctx, file->second);
+    } else {
+        ofd_xml *const root = ofd_parse_bytes(ctx, bytes->data, bytes->len);
+        written = root && renumber(ctx, root, *doc->cut) ? kw_xml_to_buffer(ctx, root)
+                                                         : fz_keep_buffer(ctx, bytes);
+        kw_drop_xml_tree(ctx, root);
+    }
+    fz_drop_buffer(ctx, bytes);
+    return written;
+}
+
+void ofd_cut_for_good(fz_context *ctx, ofd_document *doc)
+{
+    if (ofd_has_lost_words(ctx, doc))
+        ofd_begin_cut(ctx, doc);
+    ofd_cut *const letters = std::exchange(doc->cut, nullptr);
+    if (!letters)
+        return;
+    for (const auto &list : letters->lists) {
+        ofd_entry *const entry = ofd_read_entry_push(ctx, doc, nullptr, list.first.c_str());
+        if (entry && renumber(ctx, entry->xml, *letters))
+            ofd_set_entry_state(entry, ENTRY_CHANGED);
+        ofd_drop_entry(ctx, entry);
+    }
+    for (const auto &[part, bytes] : letters->files)
+        ofd_drop_entry(ctx, ofd_put_entry(ctx, doc, nullptr, part.c_str(), fz_keep_buffer(ctx, bytes)));
+    dropCut(ctx, letters);
+    ofd_drop_resources(ctx, doc); // fonts are loaded anew
 }
 
 void ofd_remove_embedded_fonts(fz_context *ctx, ofd_document *doc, const ofd_embedded_fonts &added)

@@ -17,9 +17,13 @@ typedef std::vector<ofd_embedded_font> ofd_embedded_fonts;
 void ofd_embed_fonts(fz_context *ctx, ofd_document *doc, ofd_embedded_fonts *added);
 void ofd_remove_embedded_fonts(fz_context *ctx, ofd_document *doc, const ofd_embedded_fonts &added);
 
-// Leaves the fonts of the package only the letters that are left in it: the others would tell of pages and
-// words that are gone, in the order in which these could be read. Whoever goes on with the document still has
-// the fonts that it was opened with. A signed package is left alone. Never raises.
-void ofd_cut_fonts(fz_context *ctx, ofd_document *doc);
+// Where words or pages are gone, what is written from here on has fonts with the letters that are left, by
+// new numbers, and lists that name these: the old fonts tell what is gone, in the order in which it could be
+// read. The open document stays as it is, so that all can be taken back: it must not go on with what was
+// written then.
+void ofd_begin_cut(fz_context *ctx, ofd_document *doc);
+void ofd_end_cut(fz_context *ctx, ofd_document *doc);
+// The same for the open document itself, before all its parts are signed. Nothing can be taken back any more.
+void ofd_cut_for_good(fz_context *ctx, ofd_document *doc);
 
 #endif

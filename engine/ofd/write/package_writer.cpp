@@ -236,6 +236,11 @@ std::vector<ofd_tagged_object> &ofd_tagged_objects(ofd_package_writer *writer)
     return writer->resources->tagged;
 }
 
+std::vector<ofd_written_font *> &ofd_written_fonts(ofd_package_writer *writer)
+{
+    return writer->resources->fonts;
+}
+
 kw_covered_text &ofd_covered_text(ofd_package_writer *writer) { return writer->covered; }
 
 int ofd_take_page_id(ofd_package_writer *writer) { return ofd_new_id(writer->resources); }

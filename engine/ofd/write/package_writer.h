@@ -15,6 +15,7 @@
 
 struct ofd_package_writer;
 struct ofd_resource_writer;
+struct ofd_written_font;
 struct ofd_tagged_object;
 
 // The output stays the caller's. With `embed_installed` fonts that the source lacks, and took from this
@@ -54,6 +55,9 @@ void ofd_end_annot(fz_context *ctx, ofd_package_writer *writer);
 // What was written of the objects that custom tags refer to (write/resource_writer.h), since somebody emptied
 // the list.
 std::vector<ofd_tagged_object> &ofd_tagged_objects(ofd_package_writer *writer);
+
+// As the package will list them (write/resource_writer.h).
+std::vector<ofd_written_font *> &ofd_written_fonts(ofd_package_writer *writer);
 
 // What masks covered on the written pages: nothing else in the package may repeat it.
 kw_covered_text &ofd_covered_text(ofd_package_writer *writer);

@@ -88,6 +88,12 @@ bool isFax(fz_context *ctx, fz_image *image)
     return fax.k < 0 && !fax.encoded_byte_align && fax.columns == image->w;
 }
 
+// Packed, and no file: unpacked they are rows of samples.
+bool holdsRows(int type)
+{
+    return type != FZ_IMAGE_UNKNOWN && (type < FZ_IMAGE_BMP || type == FZ_IMAGE_JBIG2);
+}
+
 // Small pictures are meant to show their squares, where readers would smooth them.
 int enlargementOf(int width, int height)
 {
@@ -106,6 +112,26 @@ fz_pixmap *newEnlarged(fz_context *ctx, const fz_pixmap *pixels, int times)
             memcpy(to, from + x / times * large->n, large->n);
     }
     return large;
+}
+
+// Scans in black and white have a bit for each pixel, and so has a PNG: none becomes a byte on its way. Null
+// for other pictures, and where some rows are missing.
+fz_buffer *newFileOfBits(fz_context *ctx, fz_image *image)
+{
+    fz_compressed_buffer *const stored = fz_compressed_image_buffer(ctx, image);
+    if (!stored || !holdsRows(stored->params.type) || image->bpc != 1 || image->n != 1 || image->imagemask
+        || image->use_colorkey || !fz_colorspace_is_device_gray(ctx, image->colorspace)
+        || enlargementOf(image->w, image->h) > 1)
+        return nullptr;
+    const size_t length = size_t(image->w + 7) / 8 * size_t(image->h);
+    const bool turned = image->use_decode && image->decode[0] > image->decode[1];
+    return kw_with(ctx, fz_new_buffer(ctx, length), fz_drop_buffer, [=](fz_buffer *rows) {
+        rows->len = kw_with(ctx, fz_open_image_decomp_stream_from_buffer(ctx, stored, nullptr),
+            fz_drop_stream, [=](fz_stream *stream) { return fz_read(ctx, stream, rows->data, length); });
+        for (size_t i = 0; turned && i < rows->len; ++i)
+            rows->data[i] = static_cast<unsigned char>(~rows->data[i]);
+        return rows->len < length ? nullptr : ofd_new_png_of_bits(ctx, rows->data, image->w, image->h);
+    });
 }
 
 } // namespace
@@ -167,7 +193,7 @@ static fz_image *newSeen(fz_context *ctx, fz_image *image, const kw_seen_parts &
     if (type == FZ_IMAGE_JPEG)
         if (fz_buffer *const jpeg = kw_new_seen_jpeg(ctx, stored->buffer, seen))
             return newWithBytes(ctx, image, jpeg, true);
-    if (type != FZ_IMAGE_UNKNOWN && (type < FZ_IMAGE_BMP || type == FZ_IMAGE_JBIG2)) { // no file
+    if (holdsRows(type)) {
         fz_buffer *const rows = kw_with(ctx, fz_open_image_decomp_stream_from_buffer(ctx, stored, nullptr),
             fz_drop_stream, [=](fz_stream *stream) { return fz_read_all(ctx, stream, 1 << 16); });
         kw_blank_unseen(rows->data, rows->len, image->w, image->h, seen);
@@ -220,6 +246,18 @@ fz_buffer *ofd_pack_picture(
     return again ? ofd_new_jpeg(ctx, pixels) : ofd_new_png(ctx, pixels);
 }
 
+fz_buffer *ofd_without_camera_words(fz_context *ctx, fz_buffer *file)
+{
+    fz_buffer *plain = nullptr;
+    fz_var(plain);
+    fz_try(ctx) plain = kw_new_plain_photo(ctx, file);
+    fz_catch(ctx) fz_warn(ctx, "a picture stays as it is: %s", fz_caught_message(ctx));
+    if (!plain)
+        return file;
+    fz_drop_buffer(ctx, file);
+    return plain;
+}
+
 fz_buffer *ofd_new_picture_file(fz_context *ctx, fz_image *image, bool lossy_pixels, const char **suffix)
 {
     *suffix = storedAs(ctx, image);
@@ -230,6 +268,9 @@ fz_buffer *ofd_new_picture_file(fz_context *ctx, fz_image *image, bool lossy_pix
         *suffix = "tiff";
         return newFaxFile(ctx, image, fz_compressed_image_buffer(ctx, image));
     }
+    *suffix = "png";
+    if (fz_buffer *const bits = newFileOfBits(ctx, image))
+        return bits;
     fz_pixmap *pixels = ofd_new_picture_pixels(ctx, image), *large = nullptr;
     fz_buffer *file = nullptr;
     fz_var(large);

@@ -20,8 +20,13 @@ fz_image *ofd_new_seen_picture(fz_context *ctx, fz_image *image, fz_rect part);
 bool ofd_keeps_picture_bytes(fz_context *ctx, fz_image *image);
 // The shape of a stencil in one colour (red, green, blue from 0 to 255), transparent elsewhere.
 fz_buffer *ofd_new_stencil_file(fz_context *ctx, fz_image *stencil, const unsigned char color[3]);
+// A file of a package without what a camera has written into it: takes the bytes over, and answers them where
+// there is nothing, or nobody can tell. Never raises.
+fz_buffer *ofd_without_camera_words(fz_context *ctx, fz_buffer *file);
 // Gray, RGB or either with alpha.
 fz_buffer *ofd_new_png(fz_context *ctx, const fz_pixmap *pixels);
+// In black and white, of rows of bits; those that are set are white.
+fz_buffer *ofd_new_png_of_bits(fz_context *ctx, const unsigned char *bits, int width, int height);
 fz_buffer *ofd_new_jpeg(fz_context *ctx, const fz_pixmap *pixels); // without alpha
 
 #endif

@@ -94,6 +94,8 @@ void putSamples(const fz_pixmap *pixels, int colors, Rows *rows)
     const size_t length = rows->length();
     std::vector<Byte> row(length), above(length), trial(length + 1);
     rows->bytes.resize((length + 1) * size_t(rows->height));
+    const bool filters = pixels->alpha || size_t(pixels->stride) != length
+        || kw_wants_filter(pixels->samples, size_t(pixels->h), length, size_t(rows->channels));
     for (int y = 0; y < rows->height; ++y) {
         const Byte *sample = pixels->samples + ptrdiff_t(y) * pixels->stride;
         if (pixels->alpha) {
@@ -107,8 +109,11 @@ void putSamples(const fz_pixmap *pixels, int colors, Rows *rows)
         } else {
             memcpy(row.data(), sample, length);
         }
-        kw_filter_row(row.data(), above.data(), length, size_t(rows->channels),
-            &rows->bytes[(length + 1) * size_t(y)], trial.data());
+        Byte *const to = &rows->bytes[(length + 1) * size_t(y)];
+        if (filters)
+            kw_filter_row(row.data(), above.data(), length, size_t(rows->channels), to, trial.data());
+        else
+            memcpy(to + 1, row.data(), length);
         row.swap(above);
     }
 }
@@ -139,6 +144,32 @@ std::vector<Byte> pack(const std::vector<Byte> &bytes)
     return packed;
 }
 
+std::vector<Byte> fileOf(const Rows &rows, bool alpha)
+{
+    std::vector<Byte> file = { 0x89, 'P', 'N', 'G', '\r', '\n', 0x1a, '\n' }, header;
+    for (const int size : { rows.width, rows.height })
+        for (int shift = 24; shift >= 0; shift -= 8)
+            header.push_back(Byte(size >> shift));
+    header.insert(header.end(), { Byte(rows.bits), Byte(rows.type), 0, 0, 0 });
+    putChunk(&file, "IHDR", header);
+    if (!rows.palette.empty()) {
+        std::vector<Byte> colorBytes, alphaBytes;
+        for (const uint32_t color : rows.palette) {
+            colorBytes.insert(colorBytes.end(), { Byte(color >> 24), Byte(color >> 16), Byte(color >> 8) });
+            alphaBytes.push_back(Byte(color));
+        }
+        putChunk(&file, "PLTE", colorBytes);
+        if (alpha)
+            putChunk(&file, "tRNS", alphaBytes);
+    }
+    const std::vector<Byte> packed = pack(rows.bytes);
+    if (packed.empty())
+        return {};
+    putChunk(&file, "IDAT", packed);
+    putChunk(&file, "IEND", {});
+    return file;
+}
+
 std::vector<Byte> fileOf(const fz_pixmap *pixels)
 {
     const int colors = pixels->n - pixels->alpha;
@@ -161,38 +192,41 @@ std::vector<Byte> fileOf(const fz_pixmap *pixels)
         if (isPlain)
             rows.palette.clear();
     }
-    std::vector<Byte> file = { 0x89, 'P', 'N', 'G', '\r', '\n', 0x1a, '\n' }, header;
-    for (const int size : { rows.width, rows.height })
-        for (int shift = 24; shift >= 0; shift -= 8)
-            header.push_back(Byte(size >> shift));
-    header.insert(header.end(), { Byte(rows.bits), Byte(rows.type), 0, 0, 0 });
-    putChunk(&file, "IHDR", header);
-    if (!rows.palette.empty()) {
-        std::vector<Byte> colorBytes, alphaBytes;
-        for (const uint32_t color : rows.palette) {
-            colorBytes.insert(colorBytes.end(), { Byte(color >> 24), Byte(color >> 16), Byte(color >> 8) });
-            alphaBytes.push_back(Byte(color));
-        }
-        putChunk(&file, "PLTE", colorBytes);
-        if (pixels->alpha)
-            putChunk(&file, "tRNS", alphaBytes);
-    }
-    const std::vector<Byte> packed = pack(rows.bytes);
-    if (packed.empty())
-        return {};
-    putChunk(&file, "IDAT", packed);
-    putChunk(&file, "IEND", {});
-    return file;
+    return fileOf(rows, pixels->alpha);
+}
+
+std::vector<Byte> fileOfBits(const Byte *bits, int width, int height)
+{
+    Rows rows;
+    rows.width = width;
+    rows.height = height;
+    rows.channels = rows.bits = 1;
+    const size_t length = rows.length();
+    rows.bytes.resize((length + 1) * size_t(height));
+    for (size_t y = 0; y < size_t(height); ++y)
+        memcpy(&rows.bytes[(length + 1) * y + 1], bits + length * y, length);
+    return fileOf(rows, false);
+}
+
+// Runs `make()`.
+template <class Make> fz_buffer *newFile(fz_context *ctx, const Make &make)
+{
+    return kw_with_new<std::vector<Byte>>(ctx, [&](std::vector<Byte> *file) {
+        *file = make();
+        if (file->empty())
+            ofd_throw(ctx, OFD_ERROR_RESOURCE, "no memory for a picture");
+        return fz_new_buffer_from_copied_data(ctx, file->data(), file->size());
+    });
 }
 
 } // namespace
 
 fz_buffer *ofd_new_png(fz_context *ctx, const fz_pixmap *pixels)
 {
-    return kw_with_new<std::vector<Byte>>(ctx, [=](std::vector<Byte> *file) {
-        *file = fileOf(pixels);
-        if (file->empty())
-            ofd_throw(ctx, OFD_ERROR_RESOURCE, "no memory for a picture");
-        return fz_new_buffer_from_copied_data(ctx, file->data(), file->size());
-    });
+    return newFile(ctx, [=] { return fileOf(pixels); });
+}
+
+fz_buffer *ofd_new_png_of_bits(fz_context *ctx, const unsigned char *bits, int width, int height)
+{
+    return newFile(ctx, [=] { return fileOfBits(bits, width, height); });
 }

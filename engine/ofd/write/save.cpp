@@ -4,6 +4,7 @@
 #include "engine/fitz/replace_file.h"
 #include "engine/fitz/zip_writer.h"
 #include "engine/ofd/write/deleted_page.h"
+#include "engine/ofd/write/fonts_subset.h"
 #include "engine/ofd/write/version_files.h"
 #include "engine/ofd/protect/encryption.h"
 #include "engine/ofd/read/entry.h"
@@ -83,15 +84,15 @@ void writePart(fz_context *ctx, ofd_document *doc, ofd_zip_writer *zip, const Pa
     const int state = entry ? entry->state : int(ENTRY_CLEAN);
     if (state == ENTRY_DELETED || state == ENTRY_DECRYPTED) // of the latter the encrypted form is written
         return;
-    if (archived && state == ENTRY_CLEAN) {
+    const char *const path = entry ? entry->path.c_str() : ofd_zip_entry_name(archived);
+    if (archived && state == ENTRY_CLEAN && !ofd_is_cut(doc, path)) {
         ofd_copy_zip_entry_raw(ctx, zip, doc->archive, archived);
         return;
     }
-    fz_buffer *bytes = ofd_entry_to_buffer(ctx, doc, entry);
+    fz_buffer *bytes = ofd_read_entry_buffer(ctx, doc, path);
     if (!bytes)
-        ofd_throw(ctx, OFD_ERROR_RESOURCE, "cannot write %s", entry->path.c_str());
-    fz_try(ctx)
-        ofd_write_zip_entry(ctx, zip, archived ? ofd_zip_entry_name(archived) : entry->path.c_str(), bytes);
+        ofd_throw(ctx, OFD_ERROR_RESOURCE, "cannot write %s", path);
+    fz_try(ctx) ofd_write_zip_entry(ctx, zip, archived ? ofd_zip_entry_name(archived) : path, bytes);
     fz_always(ctx) fz_drop_buffer(ctx, bytes);
     fz_catch(ctx) fz_rethrow(ctx);
 }
@@ -131,6 +132,8 @@ fz_buffer *write(fz_context *ctx, ofd_document *doc, const char *path, bool sort
     ofd_delete_unused_parts(ctx, doc);
     ofd_part_versions(ctx, doc);
     ofd_settle_part_names(ctx, doc);
+    if (ofd_has_lost_words(ctx, doc))
+        ofd_begin_cut(ctx, doc);
     const int code = ofd_encrypt_parts(ctx, doc);
     if (code)
         ofd_throw(ctx, code, "cannot encrypt the package");
@@ -163,10 +166,12 @@ int writeFile(fz_context *ctx, ofd_document *doc, const char *path, bool sorted)
     return code;
 }
 
-// The archive holds every part now. When it cannot be opened, the old archive and the marks stay: together
-// they are still the document.
+// The archive holds every part now. When it cannot be opened, or lacks what may come back, the old archive
+// and the marks stay: together they are still the document.
 bool goOnWith(fz_context *ctx, ofd_document *doc, const char *path)
 {
+    if (doc->cut || !doc->left_out.empty())
+        return false;
     fz_archive *archive = nullptr;
     fz_var(archive);
     fz_try(ctx) archive = ofd_open_zip_archive(ctx, path);
@@ -192,13 +197,21 @@ bool goOnWith(fz_context *ctx, ofd_document *doc, const char *path)
     return true;
 }
 
+// After each writing. `moves`: whether the document goes on with what was written.
+void end(fz_context *ctx, ofd_document *doc, bool moves)
+{
+    ofd_encrypt_parts_done(ctx, doc, moves);
+    ofd_end_cut(ctx, doc);
+    ofd_put_back_left_out(ctx, doc);
+}
+
 int saveAndGoOn(fz_context *ctx, ofd_document *doc, const char *path)
 {
     int code = whyNot(doc, path);
     if (code)
         return code;
     code = writeFile(ctx, doc, path, false);
-    ofd_encrypt_parts_done(ctx, doc, code == 0 && goOnWith(ctx, doc, path));
+    end(ctx, doc, code == 0 && goOnWith(ctx, doc, path));
     if (code == OFD_ERROR_DAMAGED)
         ofd_throw(ctx, code, "文件已损坏，有一部分无法读取，请导出为新的文件");
     return code;
@@ -210,7 +223,7 @@ int saveCopy(fz_context *ctx, ofd_document *doc, const char *path, bool sorted)
     if (code)
         return code;
     code = writeFile(ctx, doc, path, sorted);
-    ofd_encrypt_parts_done(ctx, doc, false);
+    end(ctx, doc, false);
     return code;
 }
 
@@ -244,7 +257,7 @@ fz_buffer *ofd_write_document_to_buffer(fz_context *ctx, ofd_document *doc)
     fz_var(buffer);
     fz_try(ctx) buffer = write(ctx, doc, nullptr, false);
     fz_catch(ctx) fz_warn(ctx, "cannot write the package: %s", fz_caught_message(ctx));
-    ofd_encrypt_parts_done(ctx, doc, false);
+    end(ctx, doc, false);
     return buffer;
 }
 

@@ -239,8 +239,7 @@ Namings namingsIn(fz_context *ctx, ofd_document *doc, const std::string &path, o
 // A part as the archive has it, for the other versions have not changed.
 ofd_xml *readArchived(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
-    fz_buffer *bytes = ofd_is_xml_name(path.c_str()) ? ofd_read_archive_part(ctx, doc, path.c_str())
-                                                     : nullptr;
+    fz_buffer *bytes = ofd_is_xml_name(path.c_str()) ? ofd_read_stored_part(ctx, doc, path.c_str()) : nullptr;
     unsigned char *data = nullptr;
     const size_t length = bytes ? fz_buffer_storage(ctx, bytes, &data) : 0;
     ofd_xml *root = length ? ofd_parse_bytes(ctx, data, length) : nullptr;
@@ -258,23 +257,26 @@ void addShown(fz_context *ctx, ofd_document *doc, const std::string &path, Parts
     kw_drop_xml_tree(ctx, root);
 }
 
-std::string versionFile(fz_context *ctx, ofd_document *doc, size_t index)
+std::string versionFile(fz_context *ctx, ofd_document *doc, const ofd_version &version)
 {
-    return ofd_part_path(ctx, doc, "/", doc->active->versions[index].base_loc.c_str());
+    return ofd_part_path(ctx, doc, "/", version.base_loc.c_str());
 }
 
 Parts shownByOthers(fz_context *ctx, ofd_document *doc)
 {
-    const pagewell *body = doc->active;
     Parts shown;
-    if (body->doc_root != body->named_root)
-        addShown(ctx, doc, body->named_root, &shown);
-    for (size_t i = 0; i < body->versions.size(); ++i) {
-        const std::string path = versionFile(ctx, doc, i);
-        ofd_xml *root = int(i) == body->current_version ? nullptr : readArchived(ctx, doc, path);
-        if (ofd_xml *named = fz_xml_find_down(root, "DocRoot"))
-            addShown(ctx, doc, partOf(ctx, doc, path, named), &shown);
-        kw_drop_xml_tree(ctx, root);
+    for (const pagewell *body : doc->bodies) {
+        const bool isActive = body == doc->active;
+        if (!isActive || body->doc_root != body->named_root)
+            addShown(ctx, doc, body->named_root, &shown);
+        for (size_t i = 0; i < body->versions.size(); ++i) {
+            const std::string path = versionFile(ctx, doc, body->versions[i]);
+            ofd_xml *root = isActive && int(i) == body->current_version ? nullptr
+                                                                        : readArchived(ctx, doc, path);
+            if (ofd_xml *named = fz_xml_find_down(root, "DocRoot"))
+                addShown(ctx, doc, partOf(ctx, doc, path, named), &shown);
+            kw_drop_xml_tree(ctx, root);
+        }
     }
     return shown;
 }
@@ -285,7 +287,7 @@ public:
     Parting(fz_context *ctx, ofd_document *doc)
         : ctx(ctx)
         , doc(doc)
-        , shared(shownByOthers(ctx, doc))
+        , shared(ofd_shown_by_others(ctx, doc))
     {
     }
 
@@ -389,7 +391,8 @@ private:
     // In the version's own file, which also lists its parts.
     void nameRoot()
     {
-        const std::string path = versionFile(ctx, doc, size_t(doc->active->current_version));
+        const std::string path = versionFile(
+            ctx, doc, doc->active->versions[size_t(doc->active->current_version)]);
         ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, path.c_str());
         ofd_xml *root = entry ? entry->xml : nullptr, *named = fz_xml_find_down(root, "DocRoot");
         std::vector<ofd_xml *> nodes = { named };
@@ -444,6 +447,14 @@ private:
 };
 
 } // namespace
+
+const std::unordered_set<std::string> &ofd_shown_by_others(fz_context *ctx, ofd_document *doc)
+{
+    auto &known = ofd_keep_answers(ctx, doc)->others;
+    if (known.root != doc->active->doc_root)
+        known = { doc->active->doc_root, shownByOthers(ctx, doc) };
+    return known.parts;
+}
 
 void ofd_part_versions(fz_context *ctx, ofd_document *doc)
 {

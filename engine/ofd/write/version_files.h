@@ -6,6 +6,9 @@
 
 // Whether another version may show the same parts.
 bool ofd_has_other_versions(const ofd_document *doc);
+// The parts that other versions and other documents of the package show, as the archive has them. Holds until
+// the next call.
+const std::unordered_set<std::string> &ofd_shown_by_others(fz_context *ctx, ofd_document *doc);
 // Has the document go on in a new version with lists of its own. The one before keeps its bytes, and can
 // still be opened. 0 or an error code.
 int ofd_add_version(fz_context *ctx, ofd_document *doc);

@@ -1,0 +1,11 @@
+// Pictures of a few pixels that cover much of a page. MuPDF walks over their pixels in steps of a 65536th, so
+// that the last ones would stand points away from their place, and elsewhere at each zoom.
+#ifndef ENGINE_FITZ_COARSE_PICTURE_H
+#define ENGINE_FITZ_COARSE_PICTURE_H
+
+#include "engine/fitz/mupdf.h"
+
+// The same picture with as many pixels as keep it in its place; or the picture itself. The caller drops it.
+fz_image *kw_new_steady_picture(fz_context *ctx, fz_image *picture, fz_matrix to_device);
+
+#endif
