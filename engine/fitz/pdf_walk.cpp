@@ -26,10 +26,6 @@ const struct { // of the entries that say how an object is to be read
              shortFlate = name("Fl"), matrix = name("Matrix");
     const uint64_t boxes[5] = { name("BBox"), name("Rect"), name("MediaBox"), name("CropBox"),
         name("TrimBox") };
-    const uint64_t filters[17] = { flate, shortFlate, name("DCTDecode"), name("DCT"), name("CCITTFaxDecode"),
-        name("CCF"), name("JBIG2Decode"), name("JPXDecode"), name("LZWDecode"), name("LZW"),
-        name("RunLengthDecode"), name("RL"), name("ASCII85Decode"), name("A85"), name("ASCIIHexDecode"),
-        name("AHx"), name("Crypt") };
 } names;
 
 // ---- values ----
@@ -37,7 +33,7 @@ const struct { // of the entries that say how an object is to be read
 struct Facts { // that the entries of an object's dictionary tell
     int64_t length = -1, length_holder = 0, file_length = -1;
     bool is_pack = false, is_outside = false, is_linearized = false, leads_elsewhere = false;
-    bool has_sum = false, has_odd_filter = false;
+    bool has_sum = false;
 };
 
 struct Value {
@@ -185,7 +181,7 @@ struct Value {
         const bool isReference = token.sum == kw_pdf_words.r;
         if (key)
             learn(token, isReference);
-        const bool isKind = token.kind == KW_NAME && tellsKind(latestKey);
+        const bool isKind = token.kind == KW_NAME && (tellsKind(latestKey) || latestKey == names.filter);
         const bool isOfName = !open.empty() && open.back().is_named;
         noteTorn((token.kind == KW_STRAY && !isOfName)
             || (isKind && kw_pdf_spelling_of(token.sum) == KW_WRONG_BIT)
@@ -301,12 +297,8 @@ struct Value {
             facts.length_holder = before[0].number;
         facts.leads_elsewhere = facts.leads_elsewhere
             || (is_reference && key != names.length && key != names.extends);
-        if (key == names.filter && value.kind == KW_NAME) {
-            const auto last = std::end(names.filters);
-            facts.has_sum = facts.has_sum || value.sum == names.flate || value.sum == names.shortFlate;
-            facts.has_odd_filter = facts.has_odd_filter
-                || std::find(std::begin(names.filters), last, value.sum) == last;
-        }
+        facts.has_sum = facts.has_sum
+            || (key == names.filter && (value.sum == names.flate || value.sum == names.shortFlate));
         if (open.size() != 1)
             return;
         const int64_t number = before[1].number < 0 ? value.number : -1; // more than one word is no number
@@ -432,7 +424,7 @@ private:
         const Facts facts = value.facts;
         isLinearized = !behind && facts.is_linearized && facts.file_length == size;
         if (last.sum == kw_pdf_words.stream) {
-            value.noteTorn((facts.length < 0 && !facts.length_holder) || facts.has_odd_filter); // 7.3.8.2
+            value.noteTorn(facts.length < 0 && !facts.length_holder); // 7.3.8.2
             readStream(facts, number, counts);
         }
         if (isCurrent)

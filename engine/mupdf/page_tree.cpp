@@ -239,7 +239,8 @@ bool kw_pdf_has_proper_pages(fz_context *ctx, pdf_document *pdf)
     pdf_obj *const root = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/Pages");
     const int number = pdf_to_num(ctx, root);
     pdf_obj *const stored = number ? pdf_load_unencrypted_object(ctx, pdf, number) : nullptr;
-    const bool same = !stored || pdf_dict_get_int(ctx, stored, PDF_NAME(Count)) == pdf_count_pages(ctx, pdf);
+    pdf_obj *const count = pdf_dict_get(ctx, stored, PDF_NAME(Count)); // a whole number
+    const bool same = !stored || (pdf_is_int(ctx, count) && pdf_to_int(ctx, count) == pdf_count_pages(ctx, pdf));
     pdf_drop_obj(ctx, stored); // as it says itself: what nobody believes was mended in memory
     return same && isListed(pdf) && inheritAlike(ctx, root, {}, !pdf_dict_get(ctx, root, PDF_NAME(Parent)));
 }

@@ -33,7 +33,7 @@ const row rows[] = {
         "SpiderInfo DPartRoot",
         USE_DESCRIBES, KIND_DATA },
     // 7.7.4
-    { KIND_NAMES, "EmbeddedFiles KWHiddenFiles", USE_APART, KIND_DATA },
+    { KIND_NAMES, "EmbeddedFiles KWHiddenFiles", USE_ATTACHES, KIND_DATA },
     { KIND_NAMES, "Dests", USE_LEADS, KIND_DATA },
     // 12.2: which part of a page is seen or printed; all else is for the window
     { KIND_WISHES, "ViewArea ViewClip PrintArea PrintClip", USE_UNKNOWN, KIND_DATA },
@@ -88,9 +88,6 @@ const row rows[] = {
     { KIND_FIELD, "Lock SV", USE_SIGNS, KIND_DATA },
     { KIND_FIELD, "Kids TU TM DV", USE_DESCRIBES, KIND_DATA },
     { KIND_GROUND, "I IF", USE_FILLED_IN, KIND_INK },
-    // 12.7.8
-    { KIND_OTHER_FORM, "datasets form", USE_FILLED_IN, KIND_INK },
-    { KIND_OTHER_FORM, "*", USE_SHOWS, KIND_INK },
     // 12.8.1
     { KIND_SIGNATURE, "Data", USE_DESCRIBES, KIND_DATA },
     { KIND_SIGNATURE, "*", USE_SHOWS, KIND_SIGNATURE },

@@ -23,9 +23,8 @@ enum kw_pdf_use {
 
 enum kw_pdf_kind { // of dictionaries, and of lists of them
     KIND_CATALOG,
-    KIND_OTHER_FORM, // that some programs show in place of the pages: its parts by name
-    KIND_NAMES,      // trees of them
-    KIND_WISHES,     // how the document wants to be shown
+    KIND_NAMES,  // trees of them
+    KIND_WISHES, // how the document wants to be shown
     KIND_PAGE,
     KIND_ANNOT,
     KIND_FIELD, // has all that annotations have, too

@@ -4,7 +4,6 @@
 #include "engine/fitz/lost_pictures.h"
 #include "engine/fitz/progress.h"
 #include "engine/fitz/two_shapes.h"
-#include "engine/mupdf/annot_borders.h"
 #include "engine/mupdf/color_profile.h"
 #include "engine/mupdf/lost_content.h"
 #include "engine/mupdf/stored_jpx.h"
@@ -36,8 +35,8 @@ struct Kind {
     // anew. So are entries that aren't named here, but for those that programs write for themselves (annex
     // E).
     const char *entries;
-    int drawn = -1;                             // as which its words are read
-    bool (Search::*holds)(pdf_obj *) = nullptr; // what no pattern says
+    int drawn = -1;                                         // as which its words are read
+    kw_pdf_plainness (Search::*judge)(pdf_obj *) = nullptr; // what no pattern says
 };
 extern const Kind kinds[];
 
@@ -89,7 +88,10 @@ struct Search {
     size_t profiles = 0;
     static constexpr char strange[] = "字体没有说明它的字形";
 
-    bool isPlainMask(pdf_obj *mask) { return pdf_is_dict(ctx, get(mask, "G/Group")); } // 11.6.5.2
+    kw_pdf_plainness judgeMask(pdf_obj *mask) // 11.6.5.2
+    {
+        return pdf_is_dict(ctx, get(mask, "G/Group")) ? IS_PLAIN : IS_SEEN_OTHERWISE;
+    }
 
     pdf_obj *get(pdf_obj *object, const char *path) { return pdf_dict_getp(ctx, object, path); }
     bool is(pdf_obj *name, const char *wanted) { return !strcmp(pdf_to_name(ctx, name), wanted); }
@@ -219,8 +221,8 @@ struct Search {
             else if (!leadsNowhere && !pattern.empty() && !fits(value, pattern))
                 odd(mild ? IS_DRAWN : IS_SEEN_OTHERWISE, key);
         }
-        if (kind.holds && !(this->*kind.holds)(object))
-            odd(IS_SEEN_OTHERWISE, "");
+        if (const kw_pdf_plainness found = kind.judge ? (this->*kind.judge)(object) : IS_PLAIN)
+            odd(found, "");
         if (kind.drawn < 0)
             return;
         const bool isStencil = pdf_dict_get_int(ctx, object, PDF_NAME(PaintType)) == 2;
@@ -268,12 +270,10 @@ struct Search {
             note(thing, IS_DRAWN, wrongColour);
         if (inks && (pdf_to_bool(ctx, get(object, "OP")) || pdf_to_bool(ctx, get(object, "op")))) // 8.6.7
             note(thing, IS_DRAWN, "油墨的颜色可能互相叠印");
-        if (kind == "XObject" && asked.detail > most)
-            note(thing, IS_DRAWN, "图形放大过多");
-        if (kind == "XObject" ? asked.use : asked.use < 0 && kind != "Stencil") // 8.7.3.3, 9.3.6 and 9.6.4
-            note(thing, IS_DRAWN, "图形的颜色或文字取决于它所在的绘图内容");
-        if (kind == "Font" && asked.use && is(get(object, "Subtype"), "Type3")) // 9.3.6: readers disagree
-            note(thing, IS_DRAWN, "由图形组成的字形以特殊方式显示");
+        if (kind == "XObject" ? asked.use || asked.detail > most
+                              : (asked.use < 0 && kind != "Stencil") // 8.7.3.3, 9.3.6 and 9.6.4
+                    || (kind == "Font" && asked.use && is(get(object, "Subtype"), "Type3")))
+            note(thing, IS_DRAWN, "图形或字形的样子取决于它所在的绘图内容");
         if (kind != "ColorSpace")
             return;
         const Colours all = coloursOf(object);
@@ -376,29 +376,23 @@ struct Search {
 
     // ---- what no pattern says ----
 
-    bool isPlainContent(pdf_obj *content) // 7.8.2
+    kw_pdf_plainness judgeContent(pdf_obj *content) // 7.8.2
     {
-        if (!pdf_is_stream(ctx, content))
-            note(current, IS_DRAWN, "页面内容不是数据流");
-        return true;
+        return pdf_is_stream(ctx, content) ? IS_PLAIN : IS_DRAWN;
     }
 
     // 7.4: all its samples are there, and all readers unpack them in one way. Photos know theirs.
-    void expectSamples(pdf_obj *picture, pdf_obj *packing)
+    bool hasSamples(pdf_obj *picture, pdf_obj *packing)
     {
-        if (is(packing, "DCTDecode") || is(packing, "JPXDecode") || is(packing, "JBIG2Decode"))
-            return;
+        if (only_doubts || !pdf_is_stream(ctx, picture) || is(packing, "DCTDecode")
+            || is(packing, "JPXDecode") || is(packing, "JBIG2Decode"))
+            return true;
         pdf_obj *const all = get(picture, "DecodeParms"),
                        *const how = pdf_is_array(ctx, all)
             ? pdf_array_get(ctx, all, pdf_array_len(ctx, all) - 1)
             : all,
                        *const colours = get(picture, "ColorSpace");
         const int predictor = pdf_dict_get_int(ctx, how, PDF_NAME(Predictor)), least = 10; // of those by rows
-        if (is(packing, "ASCII85Decode") || is(packing, "ASCIIHexDecode")
-            || (predictor > 2 && predictor < least)
-            || (is(packing, "CCITTFaxDecode") && pdf_dict_get_int(ctx, how, PDF_NAME(K)) >= 0)
-            || (pdf_is_array(ctx, get(picture, "Filter")) && pdf_is_dict(ctx, all)))
-            note(current, IS_DRAWN, "图片的数据有几种读法");
         const auto number = [=](const char *key) {
             return size_t(std::max(pdf_to_int(ctx, get(picture, key)), 0));
         };
@@ -409,12 +403,14 @@ struct Search {
         thing.samples = (number("Width") * bits + 7) / 8 * number("Height");
         if (thing.samples)
             drawings.push_back(current);
-        else
-            note(current, IS_DRAWN, "图片的数据不完整");
+        return thing.samples && !is(packing, "ASCII85Decode") && !is(packing, "ASCIIHexDecode")
+            && (predictor <= 2 || predictor >= least)
+            && !(is(packing, "CCITTFaxDecode") && pdf_dict_get_int(ctx, how, PDF_NAME(K)) >= 0)
+            && !(pdf_is_array(ctx, get(picture, "Filter")) && pdf_is_dict(ctx, all));
     }
 
     // 8.9.5.1
-    bool isPlainPicture(pdf_obj *picture)
+    kw_pdf_plainness judgePicture(pdf_obj *picture)
     {
         const size_t head = 1 << 16;
         pdf_obj *const filters = get(picture, "Filter"), *const decode = get(picture, "Decode");
@@ -429,19 +425,19 @@ struct Search {
                         to = pdf_array_get_real(ctx, decode, i + 1);
             isFull = isFull && from + to == full && from * to == 0;
         }
-        if (!only_doubts && pdf_is_stream(ctx, picture))
-            expectSamples(picture, packing);
+        const bool isWhole = hasSamples(picture, packing);
         if (pdf_to_bool(ctx, get(picture, "ImageMask")))
-            return isFull && !is(packing, "JPXDecode") && !is(packing, "DCTDecode");
+            return !isFull || is(packing, "JPXDecode") || is(packing, "DCTDecode") ? IS_SEEN_OTHERWISE
+                : isWhole                                                          ? IS_PLAIN
+                                                                                   : IS_DRAWN;
         pdf_obj *const mask = get(picture, "SMask"); // 11.6.5.2: such a one has the same size
-        if (!isFull
+        const bool isOdd = !isFull || !isWhole
             || (get(mask, "Matte")
                 && (pdf_objcmp(ctx, get(mask, "Width"), get(picture, "Width"))
-                    || pdf_objcmp(ctx, get(mask, "Height"), get(picture, "Height")))))
-            note(current, IS_DRAWN, "图片的颜色范围不通用");
+                    || pdf_objcmp(ctx, get(mask, "Height"), get(picture, "Height"))));
         const bool isJpeg = is(packing, "DCTDecode");
         if (!isJpeg && !is(packing, "JPXDecode"))
-            return colours && bits;
+            return !colours || !bits ? IS_SEEN_OTHERWISE : isOdd ? IS_DRAWN : IS_PLAIN;
         const pdf_xref_entry *const place = pdf_get_xref_entry_no_null(ctx, pdf, pdf_to_num(ctx, picture));
         kw_photo photo; // it knows its size and its colours itself
         if (last <= 0 && place->stm_ofs)
@@ -455,51 +451,49 @@ struct Search {
             photo = kw_with(ctx, pdf_load_compressed_stream(ctx, pdf, pdf_to_num(ctx, picture), 0),
                 fz_drop_compressed_buffer,
                 [=](const fz_compressed_buffer *coded) { return kw_read_photo(ctx, coded->buffer); });
-        const int wanted = isJpeg || !colours ? photo.colours : coloursOf(colours).count;
-        if (photo.guesses || photo.colours != wanted || (!isJpeg && pdf_is_array(ctx, get(picture, "Mask"))))
-            note(current, IS_DRAWN, "图片没有说明它的颜色");
-        return !photo.colours
-            || (photo.width == pdf_dict_get_int(ctx, picture, PDF_NAME(Width))
-                && photo.height == pdf_dict_get_int(ctx, picture, PDF_NAME(Height))
-                && (isJpeg
-                        ? (!bits || bits == 8) && int64_t(photo.width) * photo.height <= kw_most_whole_pixels
-                            && colours && photo.colours == coloursOf(colours).count
-                        : photo.colours < 4));
+        const int wanted = colours ? coloursOf(colours).count : photo.colours;
+        if (photo.colours
+            && (photo.width != pdf_dict_get_int(ctx, picture, PDF_NAME(Width))
+                || photo.height != pdf_dict_get_int(ctx, picture, PDF_NAME(Height))
+                || (isJpeg ? (bits && bits != 8) || int64_t(photo.width) * photo.height > kw_most_whole_pixels
+                            || !colours || photo.colours != wanted
+                           : photo.colours > 3)))
+            return IS_SEEN_OTHERWISE;
+        return isOdd || photo.guesses || (photo.colours && photo.colours != wanted)
+                || (!isJpeg && pdf_is_array(ctx, get(picture, "Mask")))
+            ? IS_DRAWN
+            : IS_PLAIN;
     }
 
     // 8.6: profiles that make paper of ink, and inks that leave none, look otherwise to who passes them over.
-    bool isPlainColour(pdf_obj *colours)
+    kw_pdf_plainness judgeColour(pdf_obj *colours)
     {
         const size_t most = 200; // each takes a while, and honest documents have a few
         pdf_obj *const kind = pdf_array_get(ctx, colours, 0), *const what = pdf_array_get(ctx, colours, 1);
         if (!kind || !what)
-            return true;
-        if (is(kind, "Indexed") || is(kind, "I")) {
+            return IS_PLAIN;
+        if (is(kind, "Indexed") || is(kind, "I") || is(kind, "Pattern")) {
             const size_t length = pdf_to_str_len(ctx, pdf_array_get(ctx, colours, 3)), // 0: a stream
                 entries = size_t(pdf_array_get_int(ctx, colours, 2)) + 1;
-            if (length && length < entries * size_t(coloursOf(what).count))
-                note(current, IS_DRAWN, "颜色表不完整");
+            return !fits(what, "ColorSpace")                                 ? IS_SEEN_OTHERWISE
+                : length && length < entries * size_t(coloursOf(what).count) ? IS_DRAWN
+                                                                             : IS_PLAIN;
         }
-        if (is(kind, "Indexed") || is(kind, "I") || is(kind, "Pattern"))
-            return fits(what, "ColorSpace");
-        if (pdf_obj *const white = get(what, "WhitePoint")) {
-            const float x = pdf_array_get_real(ctx, white, 0), z = pdf_array_get_real(ctx, white, 2);
-            if (is(kind, "Lab") || x < 0.9f || x > 1 || z < 0.8f || z > 1.1f)
-                note(current, IS_DRAWN, "颜色空间的白色不通用");
-        }
+        pdf_obj *const white = get(what, "WhitePoint");
+        const float x = pdf_array_get_real(ctx, white, 0), z = pdf_array_get_real(ctx, white, 2);
+        bool isOdd = white && (is(kind, "Lab") || x < 0.9f || x > 1 || z < 0.8f || z > 1.1f);
         if (pdf_obj *const tint = pdf_array_get(ctx, colours, 3))
             fits(tint, "Tint");
         if (is(kind, "ICCBased")) {
             add(current, what, "Profile");
-            kw_with(ctx, pdf_load_stream(ctx, what), fz_drop_buffer, [=](const fz_buffer *icc) {
+            kw_with(ctx, pdf_load_stream(ctx, what), fz_drop_buffer, [&](const fz_buffer *icc) {
                 fz_colorspace *const space = kw_new_profile_space(
                     ctx, icc->data, icc->len, pdf_dict_get_int(ctx, what, PDF_NAME(N)));
                 fz_drop_colorspace(ctx, space);
-                if (!space) // readers choose what to take in its place
-                    note(current, IS_DRAWN, "颜色配置文件无法使用");
+                isOdd = !space; // readers choose what to take in its place
             });
         }
-        return ++profiles < most
+        const bool isKept = ++profiles < most
             && kw_with(ctx, pdf_load_colorspace(ctx, colours), fz_drop_colorspace, [=](fz_colorspace *space) {
                    float full[FZ_MAX_COLORS], light[3] = {};
                    std::fill_n(full, FZ_MAX_COLORS, 1.f);
@@ -508,95 +502,63 @@ struct Search {
                            ctx, space, full, fz_device_rgb(ctx), light, nullptr, fz_default_color_params);
                    return !kw_hides_colors(space) && std::min({ light[0], light[1], light[2] }) < 0.9f;
                });
+        return !isKept ? IS_SEEN_OTHERWISE : isOdd ? IS_DRAWN : IS_PLAIN;
     }
 
-    // 8.7.3.1: nobody knows which cell lies above the next one.
-    bool isPlainTile(pdf_obj *tile)
+    // 8.7.3.1: nobody knows which cell lies above the next one, and others give a pixel to all that is drawn.
+    kw_pdf_plainness judgeTile(pdf_obj *tile)
     {
-        if (only_doubts)
-            return true;
         const fz_rect box = pdf_dict_get_rect(ctx, tile, PDF_NAME(BBox));
         const float slip = 1.001f, across = std::fabs(pdf_dict_get_real(ctx, tile, PDF_NAME(XStep))),
-                    down = std::fabs(pdf_dict_get_real(ctx, tile, PDF_NAME(YStep)));
-        if (pdf_dict_get_int(ctx, tile, PDF_NAME(PaintType)) == 1 // else all have one colour
-            && (box.x1 - box.x0 > across * slip || box.y1 - box.y0 > down * slip))
-            note(current, IS_DRAWN, "图案的单元互相重叠");
-        const float least = 0.12f; // points: others give a pixel to all that is drawn
-        if (std::min(across, down) * fz_matrix_expansion(pdf_dict_get_matrix(ctx, tile, PDF_NAME(Matrix)))
-            < least)
-            note(current, IS_DRAWN, "图案的单元过小");
-        return true;
+                    down = std::fabs(pdf_dict_get_real(ctx, tile, PDF_NAME(YStep))), least = 0.12f, // points
+            size = fz_matrix_expansion(pdf_dict_get_matrix(ctx, tile, PDF_NAME(Matrix)));
+        const bool hasColours = pdf_dict_get_int(ctx, tile, PDF_NAME(PaintType)) == 1; // else all have one
+        return (hasColours && (box.x1 - box.x0 > across * slip || box.y1 - box.y0 > down * slip))
+                || std::min(across, down) * size < least
+            ? IS_DRAWN
+            : IS_PLAIN;
     }
 
     // 8.7.4.5: MuPDF knows the colours of 256 places, and mixes them between.
-    bool isPlainShading(pdf_obj *shading)
+    kw_pdf_plainness judgeShading(pdf_obj *shading)
     {
-        if (only_doubts)
-            return true;
         pdf_obj *const functions = get(shading, "Function"), *const decode = get(shading, "Decode"),
-                       *const range = decode ? decode : get(shading, "Domain");
+                       *const range = decode ? decode : get(shading, "Domain"),
+                       *const coords = get(shading, "Coords"), *const space = get(shading, "ColorSpace");
         const int last = pdf_array_len(ctx, range) - 1, count = pdf_array_len(ctx, functions);
         const float from = pdf_array_get_real(ctx, range, last - 1),
                     to = last < 1 ? 1 : pdf_array_get_real(ctx, range, last);
-        const Colours known = coloursOf(get(shading, "ColorSpace"));
-        const int colours = functions && known.are_listed ? 0 : known.count;
-        pdf_obj *const coords = get(shading, "Coords");
-        const bool isRadial = pdf_array_len(ctx, coords) == 6;
-        if (!colours || (count && count != colours) || is(get(shading, "ColorSpace"), "Pattern")
-            || (isRadial
-                && std::min(pdf_array_get_real(ctx, coords, 2), pdf_array_get_real(ctx, coords, 5)) < 0))
-            note(current, IS_DRAWN, "渐变的写法不符合标准");
-        for (int i = 0; functions && i < std::max(count, 1); ++i)
-            if (hasNarrowColour(
-                    count ? pdf_array_get(ctx, functions, i) : functions, from, to, count ? 1 : colours))
-                note(current, IS_DRAWN, "渐变中有过窄的颜色");
-        return true;
+        const Colours known = coloursOf(space);
+        bool isOdd = !known.count || (functions && known.are_listed) || (count && count != known.count)
+            || is(space, "Pattern")
+            || (pdf_array_len(ctx, coords) == 6
+                && std::min(pdf_array_get_real(ctx, coords, 2), pdf_array_get_real(ctx, coords, 5)) < 0);
+        for (int i = 0; functions && i < std::max(count, 1) && !isOdd; ++i)
+            isOdd = isOddGradient(count ? pdf_array_get(ctx, functions, i) : functions, (to - from) / 255,
+                count ? 1 : known.count);
+        return isOdd ? IS_DRAWN : IS_PLAIN;
     }
 
-    // Whether some part of the function has a colour that those places around it lack. Honest programs write
-    // more parts than there are places, of colours that go over into each other.
-    bool hasNarrowColour(pdf_obj *function, float from, float to, int colours)
+    // Whether its colours aren't those of the space, or one is narrower than a place.
+    bool isOddGradient(pdf_obj *function, float step, int colours)
     {
-        pdf_obj *const domain = get(function, "Domain"), *const bounds = get(function, "Bounds"),
+        pdf_obj *const bounds = get(function, "Bounds"), *const range = get(function, "Range"),
                        *const first = pdf_array_get(ctx, get(function, "Functions"), 0),
+                       *const encode = get(function, "Encode"),
                        *const colour = get(first ? first : function, "C0");
-        const int samples = pdf_array_get_int(ctx, get(function, "Size"), 0),
-                  parts = samples ? samples : pdf_array_len(ctx, bounds) + 1,
-                  stated = samples ? pdf_array_len(ctx, get(function, "Range")) / 2
-            : colour               ? pdf_array_len(ctx, colour)
-                                   : 1;
-        pdf_obj *const encode = get(function, "Encode");
-        if (stated != colours || (first && (pdf_array_len(ctx, encode) != 2 * parts || !fits(encode, "[*h]")))
-            || (!first && !samples && !fits(domain, "[*h]"))) // colours beyond all others
-            return true;
-        const float begin = pdf_array_get_real(ctx, domain, 0), end = pdf_array_get_real(ctx, domain, 1),
-                    step = (to - from) / 255, close = 0.1f;
-        const auto edge = [=](int i) {
-            return samples  ? begin + (end - begin) * float(i) / float(samples)
-                : i < 1     ? begin
-                : i < parts ? pdf_array_get_real(ctx, bounds, i - 1)
-                            : end;
-        };
-        pdf_function *const all = pdf_load_function(ctx, function, 1, colours);
-        return kw_with(ctx, all, pdf_drop_function, [=](pdf_function *loaded) {
-            const auto colourAt = [=](float place, float *found) {
-                pdf_eval_function(ctx, loaded, &place, 1, found, colours);
-            };
-            for (int i = 0; i < parts && step > 0; ++i) {
-                const float middle = (edge(i) + edge(i + 1)) / 2,
-                            place = from + std::floor((middle - from) / step) * step;
-                float is[FZ_MAX_COLORS] = {}, near[4][FZ_MAX_COLORS] = {};
-                colourAt(middle, is);
-                for (int k = 0; k < 4; ++k)
-                    colourAt(place + float(k - 1) * step, near[k]);
-                for (int c = 0; c < colours && edge(i) < edge(i + 1); ++c) {
-                    const auto range = std::minmax({ near[0][c], near[1][c], near[2][c], near[3][c] });
-                    if (is[c] < range.first - close || is[c] > range.second + close)
-                        return true;
-                }
-            }
-            return false;
-        });
+        const int parts = pdf_array_len(ctx, bounds) + 1,
+                  stated = range ? pdf_array_len(ctx, range) / 2
+            : colour             ? pdf_array_len(ctx, colour)
+                                 : 1;
+        bool isOdd = stated != colours
+            || (first
+                    ? pdf_array_len(ctx, encode) != 2 * parts || !fits(encode, "[*h]")
+                    : !get(function, "Size") && !fits(get(function, "Domain"), "[*h]")); // beyond all others
+        for (int i = 1; i + 1 < parts; ++i) {
+            const float width = pdf_array_get_real(ctx, bounds, i) - pdf_array_get_real(ctx, bounds, i - 1);
+            isOdd = isOdd || (width > 0 && width < step);
+        }
+        return isOdd;
     }
 
     bool changesByChance(pdf_obj *file)
@@ -635,7 +597,7 @@ struct Search {
         });
     }
 
-    bool isPlainFont(pdf_obj *font)
+    kw_pdf_plainness judgeFont(pdf_obj *font)
     {
         pdf_obj *const inner = pdf_array_get(ctx, get(font, "DescendantFonts"), 0),
                        *const about = get(inner ? inner : font, "FontDescriptor"),
@@ -644,18 +606,17 @@ struct Search {
         if (compact)
             add(current, compact, "Program");
         if (only_doubts)
-            return true;
+            return IS_PLAIN;
         const int codes = pdf_to_int(ctx, get(font, "LastChar")) - pdf_to_int(ctx, get(font, "FirstChar")),
                   files = !!file + !!compact + !!old;
-        if ((widths && pdf_array_len(ctx, widths) <= codes) || files > 1
+        const bool isOdd = (widths && pdf_array_len(ctx, widths) <= codes) || files > 1
             || (get(font, "CharProcs") && !get(font, "Encoding")) // 9.6.4
             || (file && !is(get(font, "Subtype"), "TrueType")
                 && !is(get(inner, "Subtype"), "CIDFontType2")) // 9.9.1
             || !isInOrder(get(inner, "W")) || get(inner, "W2")
             || (!file && pdf_is_stream(ctx, get(inner, "CIDToGIDMap"))) // 9.7.4.2
-            || (inner && !files && !isOfCollection(font, inner)))
-            note(current, IS_DRAWN, strange);
-        return !old || !changesByChance(old);
+            || (inner && !files && !isOfCollection(font, inner));
+        return old && changesByChance(old) ? IS_SEEN_OTHERWISE : isOdd ? IS_DRAWN : IS_PLAIN;
     }
 
     // 9.7.4.3: readers take the first or the last width of a letter that has two.
@@ -685,17 +646,19 @@ struct Search {
         return *(*row)[1] ? !strcmp(letters, (*row)[1]) : strcmp(letters, "Identity") != 0;
     }
 
-    bool isPlainLayer(pdf_obj *layer)
+    kw_pdf_plainness judgeLayer(pdf_obj *layer)
     {
         const auto isHidden = [&](const char *usage) {
             return pdf_is_ocg_hidden(ctx, pdf, nullptr, usage, layer);
         };
         pdf_obj *const all = get(layer, "OCGs");
-        if (isHidden("View") != isHidden("") // some readers go by the lists of layers alone
-            || (pdf_is_array(ctx, all) && !pdf_array_len(ctx, all)))
-            note(current, IS_DRAWN, "图层的状态取决于用途");
-        return !get(layer, "Usage/Zoom") && !get(layer, "Usage/Language") && !get(layer, "Usage/User")
-            && isHidden("View") == isHidden("Print");
+        if (get(layer, "Usage/Zoom") || get(layer, "Usage/Language") || get(layer, "Usage/User")
+            || isHidden("View") != isHidden("Print"))
+            return IS_SEEN_OTHERWISE;
+        return isHidden("View") != isHidden("") // some readers go by the lists of layers alone
+                || (pdf_is_array(ctx, all) && !pdf_array_len(ctx, all))
+            ? IS_DRAWN
+            : IS_PLAIN;
     }
 
     // ---- annotations (12.5) ----
@@ -737,15 +700,11 @@ struct Search {
                 && (type == PDF_ANNOT_HIGHLIGHT || (isWidget && !inherited(PDF_NAME(V)))
                     || (isOneOf({ PDF_ANNOT_SQUARE, PDF_ANNOT_CIRCLE, PDF_ANNOT_INK }) && !get(annot, "IC")
                         && !get(annot, "BS"))));
-        if (!isLeftOut && (get(annot, "BM") || get(annot, "FixedPrint")))
-            note(drawing, IS_SEEN_OTHERWISE, "有与页面混合或打印在别处的批注");
-        if ((flags & odd) && !isLeftOut && type != PDF_ANNOT_TEXT)
-            note(drawing, IS_SEEN_OTHERWISE, "有不随页面缩放或旋转的批注");
-        if (looks && !isOne && !isWidget && !isLeftOut
-            && !pdf_is_stream(ctx, pdf_dict_get(ctx, looks, get(annot, "AS")))) // 12.5.5: MuPDF invents some
-            note(drawing, IS_SEEN_OTHERWISE, "有外观不明的批注");
-        if (type == PDF_ANNOT_LINK && !(flags & PDF_ANNOT_IS_PRINT) && kw_pdf_says_something(ctx, annot))
-            note(drawing, IS_SEEN_OTHERWISE, "有不打印的链接边框");
+        if (!isLeftOut
+            && (get(annot, "BM") || get(annot, "FixedPrint") || ((flags & odd) && type != PDF_ANNOT_TEXT)
+                || (looks && !isOne && !isWidget // 12.5.5: MuPDF invents some
+                    && !pdf_is_stream(ctx, pdf_dict_get(ctx, looks, get(annot, "AS"))))))
+            note(drawing, IS_SEEN_OTHERWISE, "有外观不明，或不随页面缩放、旋转和打印的批注");
         static const char onScreen[] = "有屏幕上显示、却不打印的批注";
         const bool isOnScreen = !(flags & PDF_ANNOT_IS_PRINT) && !saysLittle && !isLeftOut;
         if (isOnScreen && (!looks || isMask)) // who masks a place is asked
@@ -827,7 +786,7 @@ const Kind kinds[] = {
         "Next:[*Action]|Action *:*" },
     { "Page", "页面", "AA:Events UserUnit:u *:*" },
     { "Drawing", "页面", "Group:Group Contents:[*Content]|Content *:*", DRAWN_PAGE },
-    { "Content", "页面内容", "*:*", -1, &Search::isPlainContent },
+    { "Content", "页面内容", "*:*", -1, &Search::judgeContent },
     // 7.8.3 and 8.6.5.6
     { "Resources", "资源", "ColorSpace:Defaults *:*" },
     { "Defaults", "默认颜色空间",
@@ -843,7 +802,7 @@ const Kind kinds[] = {
         "~BM:" BLENDS "|[*" BLENDS "] "
         "SMask:/None/|Mask TR:/Identity/ TR2:/Identity/Default/ ~OP:b ~op:b OPM:n "
         "UseBlackPtComp:* BG:* BG2:* UCR:* UCR2:* HT:* HTO:*" },
-    { "Mask", "蒙版", "Type:* S!:/Alpha/Luminosity/ G!:XObject BC:[*n] TR:+", -1, &Search::isPlainMask },
+    { "Mask", "蒙版", "Type:* S!:/Alpha/Luminosity/ G!:XObject BC:[*n] TR:+", -1, &Search::judgeMask },
     { "Group", "透明组", "Type:* S:/Transparency/ CS:ColorSpace I:b ~K:b" },
     // 8.10.2, 8.7.3 and 9.6.4
     { "XObject", "图形",
@@ -855,23 +814,23 @@ const Kind kinds[] = {
     { "Pattern", "图案",
         "Type:* PatternType:n PaintType!:=12 TilingType!:=123 BBox!:[4n] XStep!:n YStep!:n Matrix:[6n] "
         "Resources:Resources",
-        DRAWN_CELL, &Search::isPlainTile },
+        DRAWN_CELL, &Search::judgeTile },
     { "Letter", "字形", "*:*", DRAWN_LETTER },
     // 8.9.5 and 8.6
     { "Image", "图片",
         "Type:* Subtype:/Image/ Width!:i Height!:i ColorSpace:ColorSpace BitsPerComponent:=1248@ Intent:* "
         "ImageMask:0 Mask:[*i]|Stencil Decode:[*n] Interpolate:* SMask:Softmask ~SMaskInData:=0 Name:* "
         "StructParent:* ID:* Metadata:* OC:Properties AF:* Measure:* PtData:*",
-        -1, &Search::isPlainPicture },
+        -1, &Search::judgePicture },
     { "Stencil", "图片",
         "Type:* Subtype:/Image/ Width!:i Height!:i ~BitsPerComponent:=1 Intent:* ImageMask!:b Decode:[2n] "
         "Interpolate:* Name:* StructParent:* ID:* Metadata:* OC:Properties",
-        -1, &Search::isPlainPicture },
+        -1, &Search::judgePicture },
     { "Softmask", "蒙版",
         "Type:* Subtype:/Image/ Width!:i Height!:i ~ColorSpace:/DeviceGray/ BitsPerComponent:=1248@ Intent:* "
         "ImageMask:0 Decode:[2n] Interpolate:* Matte:[*n] Name:* StructParent:* ID:* Metadata:*",
-        -1, &Search::isPlainPicture },
-    { "ColorSpace", "颜色空间", "*:*", -1, &Search::isPlainColour },
+        -1, &Search::judgePicture },
+    { "ColorSpace", "颜色空间", "*:*", -1, &Search::judgeColour },
     { "Profile", "颜色配置文件", "~Range:[*=01] *:*" },
     // 8.7.4 and 7.10
     { "Shades", "渐变图案", "Type:* PatternType:n Shading!:Shading Matrix:[6n]" },
@@ -879,7 +838,7 @@ const Kind kinds[] = {
         "~ShadingType!:=23467 ColorSpace!:ColorSpace Background:[*n] BBox:[4n] AntiAlias:* Coords:[*n] "
         "Domain:[*n] Function:[*Function]|Function Extend:[2b] BitsPerCoordinate:n BitsPerComponent:=1248<@ "
         "BitsPerFlag:=248 Decode:[*n] Matrix:*",
-        -1, &Search::isPlainShading },
+        -1, &Search::judgeShading },
     { "Function", "渐变函数",
         "~FunctionType!:=023 Functions:[*Part] ~Domain!:[*u] ~N:u ~C0:[*h] ~C1:[*h] *:+" },
     { "Part", "渐变函数", "~FunctionType!:=2 ~Domain!:[*u] ~N:u ~C0:[*h] ~C1:[*h] *:+" },
@@ -890,11 +849,11 @@ const Kind kinds[] = {
         "Type:* Subtype!:/Type0/Type1/MMType1/Type3/TrueType/ Name:* BaseFont:* FirstChar:* LastChar:* "
         "Widths:+ FontDescriptor:+ Encoding:Encoding ToUnicode:* DescendantFonts:[1*] CharProcs:<Letter> "
         "Resources:Resources FontBBox:* FontMatrix:[6n]",
-        -1, &Search::isPlainFont },
+        -1, &Search::judgeFont },
     { "Encoding", "字体编码", "Type:* BaseEncoding:* Differences:+ ~Length:-" },
     { "Program", "字体", "*:*", DRAWN_FONT },
     // 8.11
-    { "Properties", "图层", "OCGs:[*Properties]|Properties ~VE:- ~P:/AnyOn/ *:*", -1, &Search::isPlainLayer },
+    { "Properties", "图层", "OCGs:[*Properties]|Properties ~VE:- ~P:/AnyOn/ *:*", -1, &Search::judgeLayer },
 };
 
 } // namespace

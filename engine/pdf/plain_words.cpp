@@ -167,9 +167,7 @@ public:
                 letters.reset();
             }
         }
-        note(count || in_text || clip || !pieces.empty() ? wrongPlace
-                : isHairy()                              ? "绘图内容由大量没有宽度的线条组成"
-                                                         : nullptr);
+        note(count || in_text || clip || !points.empty() ? wrongPlace : nullptr);
         return std::move(result);
     }
 
@@ -190,9 +188,8 @@ private:
         bool is_open[2] = {};              // a space without a colour, which readers choose
     };
     static const int most = 33;
-    static constexpr double farthest = 2e6; // an eighth of a point is lost there
-    static constexpr double thin = 0.12;    // a pixel of most printers
-    static constexpr double side = 8;       // of a place, in points
+    static constexpr double thin = 0.12, side = 8; // of a printer's pixel, and of a place, in points
+    static constexpr double farthest = 2e6;        // an eighth of a point is lost there
 
     const std::string_view drawing;
     kw_pdf_text text;
@@ -214,12 +211,9 @@ private:
     struct Point {
         double x, y;
     };
-    std::vector<Point> points;  // of the path, on the page
-    std::vector<size_t> pieces; // where each begins there
-    struct Hair {
-        double length = 0, area = 0;
-    };
-    std::unordered_map<int, Hair> hair; // by its place
+    std::vector<Point> points;           // of the path, on the page
+    size_t piece = 0;                    // where its last one begins there
+    std::unordered_map<int, int> crowds; // of thin things, by their place
 
     void note(const char *fault) { result.fault = result.fault ? result.fault : fault; }
 
@@ -365,60 +359,18 @@ private:
     {
         for (const int corner : { 0, 1, 3, 2, 0 })
             points.push_back(reach(x + (corner & 1 ? width : 0), y + (corner & 2 ? height : 0)));
+        const double across = std::fabs(width * now.matrix.scale()),
+                     down = std::fabs(height * now.matrix.scale());
+        if (std::min(across, down) < thin && std::max(across, down) > side)
+            crowd(points.back());
     }
 
-    void findThinThing() // what is drawn in one unit
+    // Others give a pixel to what is thinner: much of it in one place looks otherwise there.
+    void crowd(const Point &at)
     {
-        pieces.push_back(0);
-        goRound(0, 0, 1, 1);
-        findHair(true);
-        points.clear();
-        pieces.clear();
-    }
-
-    bool isPoint() const { return !pieces.empty() && pieces.back() + 1 == points.size(); } // alone
-
-    // Adds the path, or its last piece, to the places where it is thinner than a printer's pixel.
-    void findHair(bool fills)
-    {
-        const double largest = 14400; // of pages, in points (C.2)
-        for (size_t piece = 0; piece < pieces.size() && isStrict; ++piece) {
-            std::vector<Point> line(points.begin() + ptrdiff_t(pieces[piece]),
-                piece + 1 < pieces.size() ? points.begin() + ptrdiff_t(pieces[piece + 1]) : points.end());
-            if (fills)
-                line.push_back(line.front());
-            double area = 0, length = 0;
-            for (size_t i = 1; i < line.size(); ++i) {
-                const Point first = line[0], from = line[i - 1], to = line[i];
-                area += (from.x - first.x) * (to.y - first.y) - (from.y - first.y) * (to.x - first.x);
-                length += std::hypot(to.x - from.x, to.y - from.y);
-            }
-            const double width = fills ? std::fabs(area) / length : now.width; // the area twice, both sides
-            const bool isSeen = width >= thin || (!fills && width > 0 && !now.is_pale[1]);
-            for (size_t i = 1; i < line.size() && !isSeen; ++i) {
-                const Point from = line[i - 1], to = line[i];
-                const double part = std::hypot(to.x - from.x, to.y - from.y), steps = std::ceil(part / side);
-                for (double step = 0.5; step < std::min(steps, largest / side); ++step) {
-                    const double x = from.x + (to.x - from.x) * step / steps,
-                                 y = from.y + (to.y - from.y) * step / steps;
-                    if (std::max(std::fabs(x), std::fabs(y)) > largest)
-                        continue;
-                    Hair &here = hair[int(std::floor(x / side)) * 10000 + int(std::floor(y / side))];
-                    here.length += part / steps / (1 + fills);
-                    here.area += part / steps / (1 + fills) * width * (now.is_pale[!fills] ? 1 : 2.5); // seen
-                }
-            }
-        }
-    }
-
-    // Others give it a pixel: where much of it lies, and covers little here, they show more than twice that.
-    bool isHairy() const
-    {
-        const double most = 200;
-        return std::any_of(hair.begin(), hair.end(), [=](const auto &place) {
-            const Hair &one = place.second;
-            return one.length > most && one.area < std::min(one.length * thin, side * side) / 2;
-        });
+        const int most = 25;
+        if (isStrict && ++crowds[int(std::floor(at.x / side)) * 10000 + int(std::floor(at.y / side))] > most)
+            note("绘图内容由大量没有宽度的线条组成");
     }
 
     // Of a colour that is set for lines, or for all else.
@@ -462,8 +414,8 @@ private:
                                   : !fit(found.operands))
             return wrongOperands;
         if ((in_text && (isPath || found.part == OnPage || found.part == BeginsText))
-            || ((clip || !pieces.empty()) && !isPath && found.part > Colours)
-            || (found.part == InPath && pieces.empty())
+            || ((clip || !points.empty()) && !isPath && found.part > Colours)
+            || (found.part == InPath && points.empty())
             || ((found.part == InText || found.part == EndsText) && !in_text))
             return wrongPlace;
         if (found.list)
@@ -490,9 +442,8 @@ private:
             return nullptr;
         case BeginsPath:
         case InPath:
-            is_dot = is_dot || (key == 'h' && isPoint());
-            if (found.part == BeginsPath)
-                pieces.push_back(points.size());
+            is_dot = is_dot || (key == 'h' && points.size() == piece + 1);
+            piece = found.part == BeginsPath ? points.size() : piece;
             if (key == keyOf("re"))
                 goRound(operands[0].value, operands[1].value, operands[2].value, operands[3].value);
             for (int i = 0; i + 1 < count && key != keyOf("re"); i += 2)
@@ -502,14 +453,15 @@ private:
             clip = true; // many drawings have it before its path, and everybody clips
             return nullptr;
         case Paints: {
-            const bool isClip = clip && pieces.empty(),
+            const bool isClip = clip && points.empty(),
                        isDot = now.is_round && strchr("SsBb", sign) // 8.5.3.2: MuPDF leaves it out
-                && (is_dot || (isPoint() && strchr("sb", sign)));
+                && (is_dot || (points.size() == piece + 1 && strchr("sb", sign)));
             clip = is_dot = false;
-            if (sign != 'n')
-                findHair(strchr("fF", sign));
+            if (strchr("SsBb", sign) && now.width < thin && (now.is_pale[1] || now.width <= 0))
+                for (size_t i = 1; i < points.size(); ++i)
+                    if (std::hypot(points[i].x - points[i - 1].x, points[i].y - points[i - 1].y) > side)
+                        crowd(points[i]);
             points.clear();
-            pieces.clear();
             return isClip || isDot ? wrongPlace : nullptr;
         }
         case InText:
@@ -547,7 +499,6 @@ private:
         case keyOf("BI"):
             ++result.paints;
             result.inks = true;
-            findThinThing();
             {
                 const char *const fault = passPicture();
                 isCertain = isCertain && !fault;
@@ -558,8 +509,6 @@ private:
             ++result.paints;
             result.inks = true;
             result.lost = result.lost || std::fabs(m.e) + std::fabs(m.f) > farthest;
-            if (key == keyOf("Do"))
-                findThinThing();
             break;
         case 'w':
             now.width = by(0) * m.scale();

@@ -130,48 +130,35 @@ void name(signing *job)
     job->place = first ? "（" + kw_page_place(first->page) + "：" + first->rule + "）" : "";
 }
 
-// Draws anew what isn't plain: as pictures where lines and letters look otherwise.
-void drawAnew(fz_context *ctx, pdf_document *original, pdf_document *pdf, signing *job)
-{
-    for (const bool asPictures : { false, true }) {
-        name(job);
-        job->drawn = job->odd;
-        if (job->odd.empty())
-            return;
-        kw_pdf_draw_anew(ctx, original, pdf, job->drawn, asPictures);
-        findOdd(ctx, pdf, &job->odd);
-        int page = 0; // with several things that were drawn anew
-        bool same = true;
-        for (size_t i = 0; i < job->drawn.size() && !asPictures; ++i) {
-            const kw_pdf_odd &one = job->drawn[i];
-            same = one.page == page ? same : kw_pdf_looks_the_same(ctx, original, pdf, one.page);
-            page = one.page;
-            if (!same)
-                job->odd.push_back(one);
-        }
-    }
-}
-
-// The same document, written anew object by object, with plain pages that look as the `original`.
+// The same document, written anew object by object, with plain pages that look as the `original`: what isn't
+// plain is drawn anew, as pictures where lines and letters look otherwise.
 pdf_document *renew(fz_context *ctx, pdf_document *original, pdf_document *copy, signing *job)
 {
     job->refusal = "文档中有不符合 PDF 标准的内容，签章后在其他程序中可能与现在显示的不同。"
                    "请用“处理”选项卡里的“PDF转OFD”转换，再在 OFD 文件上签章";
-    drawAnew(ctx, original, copy, job);
-    pdf_document *const written = openWritten(ctx, kw_pdf_write_anew_to_stream(ctx, copy), job);
-    return kw_with(ctx, written, pdf_drop_document, [=](pdf_document *pdf) {
-        fz_empty_store(ctx); // it finds a font without a number by its entries, in whatever document
-        const bool sound = isSound(ctx, pdf, true);
-        for (const kw_pdf_odd &one : job->drawn)
-            if (job->odd.empty() && !kw_pdf_looks_the_same(ctx, original, pdf, one.page)
-                && !kw_pdf_looks_the_same(ctx, original, pdf, one.page, true))
-                job->odd.push_back(one);
+    for (const bool asPictures : { false, true }) {
         name(job);
-        if (!job->odd.empty() || !sound)
-            refuse(ctx, job, job->refusal);
-        job->refusal = nullptr;
-        return pdf_keep_document(ctx, pdf);
-    });
+        job->drawn = job->odd;
+        if (!job->odd.empty())
+            kw_pdf_draw_anew(ctx, original, copy, job->drawn, asPictures);
+        findOdd(ctx, copy, &job->odd);
+        const auto judge = [=](pdf_document *pdf) {
+            fz_empty_store(ctx); // it finds a font without a number by its entries, in whatever document
+            for (const kw_pdf_odd &one : job->drawn)
+                if (!kw_pdf_looks_the_same(ctx, original, pdf, one.page)
+                    && !(asPictures && kw_pdf_looks_the_same(ctx, original, pdf, one.page, true)))
+                    job->odd.push_back(one);
+            return job->odd.empty() && isSound(ctx, pdf, true) ? pdf_keep_document(ctx, pdf) : nullptr;
+        };
+        if (pdf_document *const plain = kw_with(
+                ctx, openWritten(ctx, kw_pdf_write_anew_to_stream(ctx, copy), job), pdf_drop_document, judge))
+            return job->refusal = nullptr, plain;
+        if (job->odd.empty())
+            break;
+    }
+    name(job);
+    refuse(ctx, job, job->refusal);
+    return nullptr;
 }
 
 pdf_document *openCopy(fz_context *ctx, pdf_document *pdf, signing *job)

@@ -450,43 +450,22 @@ int compareField(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
         : found | (isForReading(ctx, old) ? PDF_CHANGED_OTHERWISE : 0);
 }
 
-bool asksForNewFont(fz_context *ctx, pdf_obj *fonts, pdf_obj *others, const char *looks)
-{
-    for (int i = 0; i < pdf_dict_len(ctx, others); ++i)
-        if (pdf_obj *name = pdf_dict_get_key(ctx, others, i);
-            !pdf_dict_get(ctx, fonts, name) && strstr(looks, pdf_to_name(ctx, name)))
-            return true;
-    return false;
-}
-
 // The form says how text looks where a field does not say so itself, and has the fonts for what has no looks.
 int compareForms(fz_context *ctx, comparison *all)
 {
-    pdf_obj *old = formOf(ctx, all->old), *now = formOf(ctx, all->now),
-            *fonts = pdf_dict_getp(ctx, old, "DR/Font"), *others = pdf_dict_getp(ctx, now, "DR/Font");
+    pdf_obj *const old = formOf(ctx, all->old), *const now = formOf(ctx, all->now);
     const auto differs = [&](pdf_obj *key, kw_pdf_kind kind) {
         return compare(ctx, all, pdf_dict_get(ctx, old, key), pdf_dict_get(ctx, now, key), kind) != 0;
     };
-    const bool text = differs(PDF_NAME(DA), KIND_DATA)
-        || pdf_dict_get_int(ctx, old, PDF_NAME(Q)) != pdf_dict_get_int(ctx, now, PDF_NAME(Q));
-    const bool says = pdf_dict_get(ctx, now, PDF_NAME(DA)); // some signers take that away: nothing looks so
-    const bool any = differs(PDF_NAME(DR), KIND_RESOURCES) || text;
-    const int count = any || pdf_dict_len(ctx, fonts) != pdf_dict_len(ctx, others)
-        ? pdf_count_pages(ctx, all->now)
-        : 0;
-    for (int i = 0; i < count; ++i) {
-        pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, all->now, i), PDF_NAME(Annots));
+    const bool text = differs(PDF_NAME(DA), KIND_DATA) || differs(PDF_NAME(Q), KIND_DATA),
+               any = differs(PDF_NAME(DR), KIND_RESOURCES) || text;
+    for (int i = any ? pdf_count_pages(ctx, all->now) - 1 : -1; i >= 0; --i) {
+        pdf_obj *const annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, all->now, i), PDF_NAME(Annots));
         for (int k = 0; k < pdf_array_len(ctx, annots); ++k) {
-            pdf_obj *annot = pdf_array_get(ctx, annots, k),
-                    *own = pdf_dict_get_inheritable(ctx, annot, PDF_NAME(DA));
-            const bool isField = isWidget(ctx, annot) && !isSignatureField(ctx, annot),
-                       isDrawn = !pdf_dict_getp(ctx, annot, "AP/N")
-                || (isField && drawsValues(ctx, all->now));
-            pdf_obj *looks = own ? own : isField ? pdf_dict_get(ctx, old, PDF_NAME(DA)) : nullptr;
-            if (looks
-                && ((text && !own && says)
-                    || (isDrawn
-                        && (any || asksForNewFont(ctx, fonts, others, pdf_to_text_string(ctx, looks))))))
+            pdf_obj *const annot = pdf_array_get(ctx, annots, k);
+            const bool isField = isWidget(ctx, annot) && !isSignatureField(ctx, annot);
+            if ((isField || pdf_dict_get(ctx, annot, PDF_NAME(DA)))
+                && (!pdf_dict_getp(ctx, annot, "AP/N") || (isField && drawsValues(ctx, all->now))))
                 return PDF_PAGES_CHANGED;
         }
     }
@@ -547,36 +526,14 @@ int comparePage(fz_context *ctx, comparison *all, int number)
 
 // ---- the document ----
 
-// Whoever fills in the other form changes its data.
+// Whoever fills in the other form changes its data, which nobody here reads.
 int compareOtherForms(fz_context *ctx, comparison *all)
 {
-    pdf_obj *old = pdf_dict_gets(ctx, formOf(ctx, all->old), "XFA"),
-            *now = pdf_dict_gets(ctx, formOf(ctx, all->now), "XFA");
-    const int length = pdf_array_len(ctx, now);
-    int found = 0;
-    if (!length || length != pdf_array_len(ctx, old))
-        return compare(ctx, all, old, now, KIND_INK);
-    for (int i = 0; i + 1 < length; i += 2) {
-        const char *name = pdf_array_get_text_string(ctx, now, i);
-        if (strcmp(name, pdf_array_get_text_string(ctx, old, i)) != 0)
-            return PDF_PAGES_CHANGED;
-        if (compare(ctx, all, pdf_array_get(ctx, old, i + 1), pdf_array_get(ctx, now, i + 1), KIND_INK))
-            found |= meaningOf(kw_pdf_entry_of(KIND_OTHER_FORM, name).use);
-    }
-    return found && (all->rights.closes || !all->rights.locks.empty()) ? int(PDF_PAGES_CHANGED) : found;
-}
-
-int compareFiles(fz_context *ctx, comparison *all, const char *tree)
-{
-    return kw_with(ctx, pdf_new_name(ctx, tree), pdf_drop_obj, [=](pdf_obj *name) {
-        return kw_with(ctx, pdf_load_name_tree(ctx, all->old, name), pdf_drop_obj, [=](pdf_obj *old) {
-            return kw_with(ctx, pdf_load_name_tree(ctx, all->now, name), pdf_drop_obj, [=](pdf_obj *now) {
-                return !compare(ctx, all, old, now, KIND_DATA) ? 0
-                    : all->rights.certifies                    ? int(PDF_PAGES_CHANGED)
-                                                               : int(PDF_ATTACHED);
-            });
-        });
-    });
+    pdf_obj *const old = pdf_dict_gets(ctx, formOf(ctx, all->old), "XFA"),
+                   *const now = pdf_dict_gets(ctx, formOf(ctx, all->now), "XFA");
+    return !compare(ctx, all, old, now, KIND_INK)                  ? 0
+        : !old || all->rights.closes || !all->rights.locks.empty() ? PDF_PAGES_CHANGED
+                                                                   : PDF_FILLED_IN | PDF_CHANGED_OTHERWISE;
 }
 
 // A click on new bookmarks must not bring to light what the signer has not seen (12.6.4.11, 12.6.4.13).
@@ -649,9 +606,8 @@ int compareDocuments(fz_context *ctx, comparison *all, int id)
     go([&] { return asksForNewNames(ctx, all, all->drawings) ? int(PDF_PAGES_CHANGED) : 0; });
     go([&] { return compareForms(ctx, all); });
     go([&] { return compareOtherForms(ctx, all); });
-    go([&] { return compareFiles(ctx, all, "EmbeddedFiles"); });
-    go([&] { return compareFiles(ctx, all, "KWHiddenFiles"); });
     go([&] { return compareOutlines(ctx, all, old, now); });
+    found |= found & PDF_ATTACHED && all->rights.certifies ? PDF_PAGES_CHANGED : 0;
     return all->old->repair_attempted == all->now->repair_attempted ? found : found | PDF_CHANGED_OTHERWISE;
 }
 

@@ -308,8 +308,7 @@ TEST(Plain, PagesStandBelowOurSeals)
                 { { 5, "<</Type/OCG/Name(a)>>" } }, "", "/OCProperties<</OCGs[5 0 R]/D<<>>>>") },
         { "a layer by its use",
             pageWith("/Properties<</L 5 0 R>>", "/OC /L BDC 0 g" + box + "EMC",
-                { { 5,
-                    "<</Type/OCG/Name(a)/Usage<</View<</ViewState/OFF>>/Print<</PrintState/OFF>>>>>>" } },
+                { { 5, "<</Type/OCG/Name(a)/Usage<</View<</ViewState/OFF>>/Print<</PrintState/OFF>>>>>>" } },
                 "",
                 "/OCProperties<</OCGs[5 0 R]/D<</AS[<</Event/View/Category[/View]/OCGs[5 0 R]>><</Event/Print"
                 "/Category[/Print]/OCGs[5 0 R]>>]>>>>") },
@@ -349,8 +348,8 @@ TEST(Plain, PagesOfHonestProgramsKeepTheirDrawing)
                      ">>>>",
                 "0 620 220 222 re W n /S sh",
                 { { 5,
-                    pdfStream("/FunctionType 0/Domain[0 1]/Range[0 1]/Size[1365]/BitsPerSample 8",
-                        shades) } }) },
+                    pdfStream(
+                        "/FunctionType 0/Domain[0 1]/Range[0 1]/Size[1365]/BitsPerSample 8", shades) } }) },
         { "a group that knocks out with one thing in it",
             pageWith("/XObject<</X 5 0 R>>/ExtGState<</G<</ca .4>>>>", "/G gs /X Do",
                 { { 5,
@@ -499,12 +498,9 @@ TEST(Plain, LittleIsDrawnWhereNothingHasAWidth)
     const std::pair<std::string, bool> cases[] = {
         { rows(0.3f, "0 0 99 .01 re f"), false },
         { rows(5, "0 0 99 .01 re f"), true },
-        { rows(0.3f, "0 0 m 99 50 l 99 50.01 l f n"), false },
         { rows(0.3f, "0 0 99 1 re f"), true },
         { "1 G .01 w" + rows(0.3f, "0 0 m 99 0 l S 9 9 m n"), false },
         { ".01 w" + rows(0.3f, "0 0 m 99 0 l S"), true },
-        { rows(0.3f, "q 99 0 0 .01 0 0 cm BI /W 1/H 1/BPC 8/CS/G ID \1 EI Q"), false },
-        { rows(5, "q 99 0 0 .01 0 0 cm BI /W 1/H 1/BPC 8/CS/G ID \1 EI Q"), true },
     };
     for (const auto &[drawing, plain] : cases)
         EXPECT_EQ(countOdd(pageWith("", drawing)).first, !plain) << drawing.substr(0, 60);

@@ -196,7 +196,7 @@ TEST(PreparedPdf, ShowsForEverWhatWasSealed)
             { { 8, pdfStream("", "<data>9</data>") } }, "partly" },
         { "the form for other programs",
             { { 1, otherForm }, { 7, pdfStream("", "<form/>") }, { 8, pdfStream("", "<data/>") } }, "0",
-            { { 7, pdfStream("", "<form>9</form>") } }, "2" },
+            { { 7, pdfStream("", "<form>9</form>") } }, "partly" },
         { "an entry that stands there twice", {}, "0",
             { { 5, page("/Resources<<>>/Contents 90 0 R/#43ontents 6 0 R") }, { 90, pdfStream("", red) } },
             "partly" },
@@ -435,8 +435,7 @@ TEST(PreparedPdf, AWordForNothingCostsNoObjectPackedWithIt)
     provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
     const PdfFile file({ "1 1 1 rg", "1 1 1 rg" }, 210, 297);
     const std::string original = revisedPdf(readFile(file.name), { { 6, pdfStream("", green) } });
-    Signed document(
-        writeFile("nil.pdf", packed(original, "/N 2/First 9", "15 0 5 4 nil " + page(ownPage))));
+    Signed document(writeFile("nil.pdf", packed(original, "/N 2/First 9", "15 0 5 4 nil " + page(ownPage))));
     EXPECT_EQ(colorAt(document, 2, 50, 50), "090");
     ASSERT_EQ(document.sign(provider), KWPW_OK) << document.message();
     EXPECT_EQ(Signed(document.save("sealed.pdf")).verify(provider), "0");
