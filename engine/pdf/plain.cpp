@@ -769,7 +769,8 @@ struct Search {
 const Kind kinds[] = {
     // 7.3.8
     { "Stream", "数据",
-        "Length:* "
+        "Length:* Type:* Name:* Intent:* Interpolate:* Metadata:* PieceInfo:* LastModified:* StructParent:* "
+        "StructParents:* ID:* AF:* Measure:* PtData:* "
         "Filter:/FlateDecode/LZWDecode/RunLengthDecode/ASCIIHexDecode/ASCII85Decode/DCTDecode/JPXDecode/"
         "JBIG2Decode/CCITTFaxDecode/|[**] DecodeParms:[*Packing]|Packing DL:* F:- FFilter:- FDecodeParms:-" },
     { "Packing", "数据", "~ColorTransform:- ~DamagedRowsBeforeError:=0 *:*" },
@@ -806,29 +807,24 @@ const Kind kinds[] = {
     { "Group", "透明组", "Type:* S:/Transparency/ CS:ColorSpace I:b ~K:b" },
     // 8.10.2, 8.7.3 and 9.6.4
     { "XObject", "图形",
-        "Type:* ~Subtype:/Form/ FormType:n BBox!:[4n] Matrix:[6n] Resources:Resources Group:Group "
-        "OC:Properties "
-        "Name:* Metadata:* PieceInfo:* LastModified:* StructParent:* StructParents:* AF:* Measure:* "
-        "PtData:* Interpolate:*",
+        "~Subtype:/Form/ FormType:n BBox!:[4n] Matrix:[6n] Resources:Resources Group:Group OC:Properties",
         DRAWN_FORM },
     { "Pattern", "图案",
-        "Type:* PatternType:n PaintType!:=12 TilingType!:=123 BBox!:[4n] XStep!:n YStep!:n Matrix:[6n] "
+        "PatternType:n PaintType!:=12 TilingType!:=123 BBox!:[4n] XStep!:n YStep!:n Matrix:[6n] "
         "Resources:Resources",
         DRAWN_CELL, &Search::judgeTile },
     { "Letter", "字形", "*:*", DRAWN_LETTER },
     // 8.9.5 and 8.6
     { "Image", "图片",
-        "Type:* Subtype:/Image/ Width!:i Height!:i ColorSpace:ColorSpace BitsPerComponent:=1248@ Intent:* "
-        "ImageMask:0 Mask:[*i]|Stencil Decode:[*n] Interpolate:* SMask:Softmask ~SMaskInData:=0 Name:* "
-        "StructParent:* ID:* Metadata:* OC:Properties AF:* Measure:* PtData:*",
+        "Subtype:/Image/ Width!:i Height!:i ColorSpace:ColorSpace BitsPerComponent:=1248@ ImageMask:0 "
+        "Mask:[*i]|Stencil Decode:[*n] SMask:Softmask ~SMaskInData:=0 OC:Properties",
         -1, &Search::judgePicture },
     { "Stencil", "图片",
-        "Type:* Subtype:/Image/ Width!:i Height!:i ~BitsPerComponent:=1 Intent:* ImageMask!:b Decode:[2n] "
-        "Interpolate:* Name:* StructParent:* ID:* Metadata:* OC:Properties",
-        -1, &Search::judgePicture },
+        "Subtype:/Image/ Width!:i Height!:i ~BitsPerComponent:=1 ImageMask!:b Decode:[2n] OC:Properties", -1,
+        &Search::judgePicture },
     { "Softmask", "蒙版",
-        "Type:* Subtype:/Image/ Width!:i Height!:i ~ColorSpace:/DeviceGray/ BitsPerComponent:=1248@ Intent:* "
-        "ImageMask:0 Decode:[2n] Interpolate:* Matte:[*n] Name:* StructParent:* ID:* Metadata:*",
+        "Subtype:/Image/ Width!:i Height!:i ~ColorSpace:/DeviceGray/ BitsPerComponent:=1248@ ImageMask:0 "
+        "Decode:[2n] Matte:[*n]",
         -1, &Search::judgePicture },
     { "ColorSpace", "颜色空间", "*:*", -1, &Search::judgeColour },
     { "Profile", "颜色配置文件", "~Range:[*=01] *:*" },
