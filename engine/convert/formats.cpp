@@ -24,6 +24,7 @@
 #include <climits>
 #include <cmath>
 #include <cstring>
+#include <mupdf/ucdn.h>
 #include <strings.h>
 
 struct kw_format {
@@ -197,15 +198,17 @@ thread_local fz_point latest; // of what was written
 bool isLoneDash(fz_context *ctx, const fz_text_span *span, int at)
 {
     const int code = span->items[at].ucs, minus = 0x2212;
-    const auto goesOn = [&](int first) {
+    const auto goesOn = [&](int first) { // else the writer takes it for another piece
         const fz_text_item &one = span->items[first], &next = span->items[first + 1];
         const fz_point step = fz_transform_vector(
             { next.x - one.x, next.y - one.y }, fz_invert_matrix(span->trm));
         const float width = fz_advance_glyph(ctx, span->font, std::max(one.gid, 0), span->wmode);
-        return std::fabs(step.y) < 0.3f && std::fabs(step.x) < width + 1;
+        return std::fabs(step.y) < 0.3f && std::fabs(step.x - width) < 0.01f;
     };
-    return (code == '-' || code == minus) && !(at > 0 && goesOn(at - 1))
-        && !(at + 1 < span->len && goesOn(at));
+    const int before = at > 0 ? ucdn_get_general_category(uint32_t(span->items[at - 1].ucs)) : -1;
+    const bool endsWord = code == '-' && before >= UCDN_GENERAL_CATEGORY_LL
+        && before <= UCDN_GENERAL_CATEGORY_LU && goesOn(at - 1);
+    return code == minus || (code == '-' && !endsWord && !(at + 1 < span->len && goesOn(at)));
 }
 
 // The writer takes away a dash that ends a line, and cannot bear a line that had nothing else: what nobody

@@ -143,6 +143,7 @@ int copyPages(fz_context *ctx, ofd_document *doc, int body, const std::vector<in
     const bool all = kw_takes_all_attachments(ctx, &doc->super, pages, linked);
     ofd_document *const copy = openCopy(ctx, doc, body);
     int code = KWPW_OK;
+    copy->idle_letters = !isWhole(copy, pages); // of words that went before, too
     if (!copy->signatures.empty() && !isWhole(copy, pages))
         code = ofd_keep_seal_pictures(ctx, copy, doc, false) ? KWPW_FAILED : KWPW_OK;
     code = code ? code : keepPages(ctx, copy, pages);

@@ -5,7 +5,9 @@
 
 #include "engine/fitz/mupdf.h"
 
-// The same picture with as many pixels as keep it in its place; or the picture itself. The caller drops it.
-fz_image *kw_new_steady_picture(fz_context *ctx, fz_image *picture, fz_matrix to_device);
+// The part of such a picture that is seen on the sheet, with the pixels that the device has there, and where
+// that part stands; else the picture itself. The caller drops it.
+fz_image *kw_new_steady_picture(
+    fz_context *ctx, fz_image *picture, fz_matrix *matrix, fz_matrix to_device, fz_rect sheet);
 
 #endif

@@ -97,21 +97,24 @@ float strengthOfPicture(fz_device *device, fz_matrix matrix, const Strength &str
     return std::max(across, down) < 1 ? across * down : strengthOf(std::min(across, down));
 }
 
+// Runs `draw(picture, matrix)`.
 template <class Draw>
-void drawPicture(fz_context *ctx, fz_device *device, fz_image *image, fz_matrix matrix, const Draw &draw)
+void drawSteady(fz_context *ctx, fz_device *device, fz_image *image, fz_matrix matrix, const Draw &draw)
 {
-    lacksPictures |= !kw_draw_if_found(ctx, [&] {
-        kw_with(ctx, kw_new_steady_picture(ctx, image, fz_concat(matrix, kw_draw_transform(device))),
-            fz_drop_image, draw);
-    });
+    const Device &own = find(device);
+    const fz_rect seen = own.patterns.empty() ? own.sheet : fz_infinite_rect; // a cell is no place on it
+    fz_image *const steady = kw_new_steady_picture(ctx, image, &matrix, kw_draw_transform(device), seen);
+    kw_with(ctx, steady, fz_drop_image, [&](fz_image *picture) { draw(picture, matrix); });
 }
 
 void drawImage(fz_context *ctx, fz_device *device, fz_image *image, fz_matrix matrix, float alpha,
     fz_color_params params)
 {
     const float strength = strengthOfPicture(device, matrix, [](float side) { return side; });
-    drawPicture(ctx, device, image, matrix, [=](fz_image *picture) {
-        fillImage.load()(ctx, device, picture, matrix, alpha * strength, params);
+    lacksPictures |= !kw_draw_if_found(ctx, [&] {
+        drawSteady(ctx, device, image, matrix, [&](fz_image *picture, fz_matrix place) {
+            fillImage.load()(ctx, device, picture, place, alpha * strength, params);
+        });
     });
 }
 
@@ -122,16 +125,18 @@ void drawImageMask(fz_context *ctx, fz_device *device, fz_image *image, fz_matri
     const float strength = strengthOfPicture(device, matrix, [&](float side) {
         return kw_draws_tiny_cell(device) ? side : kw_strength_of_line(ctx, side, colorspace, color);
     });
-    drawPicture(ctx, device, image, matrix, [=](fz_image *picture) {
-        fillImageMask.load()(ctx, device, picture, matrix, colorspace, color, alpha * strength, params);
+    lacksPictures |= !kw_draw_if_found(ctx, [&] {
+        drawSteady(ctx, device, image, matrix, [&](fz_image *picture, fz_matrix place) {
+            fillImageMask.load()(ctx, device, picture, place, colorspace, color, alpha * strength, params);
+        });
     });
 }
 
 void clipToPicture(fz_context *ctx, fz_device *device, fz_image *image, fz_matrix matrix, fz_rect scissor)
 {
-    kw_with(ctx, kw_new_steady_picture(ctx, image, fz_concat(matrix, kw_draw_transform(device))),
-        fz_drop_image,
-        [=](fz_image *picture) { clipImageMask.load()(ctx, device, picture, matrix, scissor); });
+    drawSteady(ctx, device, image, matrix, [&](fz_image *picture, fz_matrix place) {
+        clipImageMask.load()(ctx, device, picture, place, scissor);
+    });
 }
 
 void drawShape(fz_context *ctx, fz_device *device, const fz_path *path, int even_odd, fz_matrix matrix,

@@ -14,9 +14,6 @@ const std::string_view names[] = {
 #undef PDF_MAKE_NAME
 };
 
-// A structure that MuPDF knows no name for, and what programs write for Subtype and Filespec.
-const std::string_view written[] = { "Sect", "SubType", "FileSpec" };
-
 struct Spelling {
     uint64_t sum = 0; // 0: free
     kw_pdf_spelling is = KW_SPELT_WELL;
@@ -35,14 +32,13 @@ public:
                 for (int bit = 0; bit < 8; ++bit) {
                     std::string wrong(name);
                     wrong[i] = char(wrong[i] ^ 1 << bit);
-                    if (i && bit == otherCase && isupper(name[i])) // "Formtype"
+                    if (i && bit == otherCase && isalpha(name[i])) // programs write "SubType" and "Formtype"
                         continue;
                     add(wrong, i || bit != otherCase ? KW_WRONG_BIT : KW_OTHER_CASE);
                 }
         for (const std::string_view name : names)
             add(name, KW_SPELT_WELL);
-        for (const std::string_view name : written)
-            add(name, KW_SPELT_WELL);
+        add("Sect", KW_SPELT_WELL); // a structure that MuPDF has no name for
     }
     kw_pdf_spelling of(uint64_t sum) const { return all[placeOf(sum)].is; }
 

@@ -129,6 +129,41 @@ bool kw_may_bring_profile(fz_context *ctx, const fz_buffer *head)
         for (size_t at = 8; at + 8 <= length && memcmp(data + at + 4, "iCCP", 4) != 0;
              at += 12 + numberAt(data + at, 4))
             if (!memcmp(data + at + 4, "IDAT", 4))
-                return false;
-    return format == FZ_IMAGE_JPEG || format == FZ_IMAGE_PNG || format == FZ_IMAGE_TIFF;
+                return kw_picture_moves(ctx, head);
+    return format == FZ_IMAGE_JPEG || format == FZ_IMAGE_PNG || format == FZ_IMAGE_TIFF
+        || format == FZ_IMAGE_GIF;
+}
+
+static bool hasOddParts(const unsigned char *png, size_t length)
+{
+    const size_t least = 20000, most = 110000; // a gamma of 0.2 to 1.1
+    for (size_t at = 8; at + 12 <= length && memcmp(png + at + 4, "IDAT", 4) != 0;
+         at += 12 + numberAt(png + at, 4)) {
+        const size_t gamma = memcmp(png + at + 4, "gAMA", 4) ? least : numberAt(png + at + 8, 4);
+        if (!memcmp(png + at + 4, "acTL", 4) || gamma < least || gamma > most)
+            return true;
+    }
+    return false;
+}
+
+static bool hasSeveralPictures(const unsigned char *gif, size_t length)
+{
+    const auto tableSize = [](int flags) { return flags & 0x80 ? size_t(6) << (flags & 7) : size_t(0); };
+    int pictures = 0;
+    for (size_t at = 13 + tableSize(gif[10]); at + 10 < length && (gif[at] == 0x2c || gif[at] == 0x21);) {
+        const bool isPicture = gif[at] == 0x2c;
+        pictures += isPicture;
+        at += isPicture ? 11 + tableSize(gif[at + 9]) : 2;
+        while (at < length && gif[at])
+            at += size_t(1) + gif[at];
+        ++at;
+    }
+    return pictures > 1;
+}
+
+bool kw_picture_moves(fz_context *ctx, const fz_buffer *file)
+{
+    const int format = file->len > 13 ? fz_recognize_image_format(ctx, file->data) : int(FZ_IMAGE_UNKNOWN);
+    return format == FZ_IMAGE_PNG ? hasOddParts(file->data, file->len)
+                                  : format == FZ_IMAGE_GIF && hasSeveralPictures(file->data, file->len);
 }

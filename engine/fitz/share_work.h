@@ -26,16 +26,16 @@ template <class Help, class Work> void kw_share_work(size_t helpers, const Help 
     };
     std::vector<std::thread> threads;
     threads.reserve(helpers);
+    kw_hold_lock(1); // the threads go on with what stands here, from the first one on
     try {
         while (threads.size() < helpers)
             threads.emplace_back([&] { keepThrown(help); });
     } catch (const std::system_error &) {
     }
-    kw_hold_lock(1); // the threads go on with what stands here
     keepThrown(work);
-    kw_hold_lock(-1);
     for (std::thread &thread : threads)
         thread.join();
+    kw_hold_lock(-1);
     if (thrown)
         std::rethrow_exception(thrown);
 }

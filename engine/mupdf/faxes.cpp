@@ -4,6 +4,7 @@
 // data: the page is blank. Can go once it reads rows with and without marks, whatever is announced.
 #include "engine/mupdf/faxes.h"
 
+#include "engine/fitz/lost_pictures.h"
 #include "engine/mupdf/redirect.h"
 
 #include <algorithm>
@@ -27,16 +28,17 @@ fz_stream *__wrap_fz_open_faxd(fz_context *ctx, fz_stream *data, int k, int, int
 namespace {
 
 struct Fax {
-    fz_stream *data, *rows; // packed, and what MuPDF makes of it up to the next damage
-    const fz_compression_params *how;
-    size_t length, given; // bytes of a row, and of all so far
-    size_t lost;          // that are given as white
+    fz_stream *data, *rows;     // packed, and what MuPDF makes of it up to the next damage
+    const unsigned char *begin; // of the data
+    fz_compression_params how;
+    size_t length, wanted, given; // bytes of a row, of all, and so far
+    size_t lost;                  // that are given as white
     unsigned char white[256];
 };
 
 void openRows(fz_context *ctx, Fax *fax, bool beginsWithMark)
 {
-    const auto &how = fax->how->u.fax;
+    const auto &how = fax->how.u.fax;
     fax->rows = (beginsWithMark ? __real_fz_open_faxd : __wrap_fz_open_faxd)(ctx, fax->data, how.k,
         beginsWithMark, how.encoded_byte_align && !beginsWithMark, how.columns, how.rows, how.end_of_block,
         how.black_is_1);
@@ -45,7 +47,7 @@ void openRows(fz_context *ctx, Fax *fax, bool beginsWithMark)
 // Behind a mark. Some rows build on the one before them.
 bool findNextRow(fz_context *ctx, Fax *fax)
 {
-    const int kind = fax->how->u.fax.k, markZeros = 11;
+    const int kind = fax->how.u.fax.k, markZeros = 11;
     if (!fax->rows)
         return false;
     fz_drop_stream(ctx, fax->rows); // gives back what it has not used
@@ -70,11 +72,37 @@ bool findNextRow(fz_context *ctx, Fax *fax)
     return false;
 }
 
+// Whether the rows end with a mark: more zeros than any code has.
+bool hasEnd(const Fax *fax)
+{
+    const ptrdiff_t near = 8;
+    const unsigned char *const end = fax->data->rp;
+    int zeros = 0;
+    for (const unsigned char *at = end - std::min(near, end - fax->begin); at != end; ++at)
+        for (int bit = 128; bit; bit /= 2) {
+            zeros = *at & bit ? 0 : zeros + 1;
+            if (zeros > 10)
+                return true;
+        }
+    return false;
+}
+
+// Whether they end before the data do: the codes made no sense. Who builds on the row before has no marks to
+// go on from.
+bool isBroken(fz_context *ctx, Fax *fax)
+{
+    const size_t padding = 16;
+    return fax->how.u.fax.k < 0 && fax->given < fax->wanted && !hasEnd(fax)
+        && fz_available(ctx, fax->data, 64) > padding
+        && std::any_of(fax->data->rp + padding, fax->data->wp, [](unsigned char byte) { return byte; });
+}
+
 int next(fz_context *ctx, fz_stream *stream, size_t most)
 {
     const auto fax = static_cast<Fax *>(stream->state);
     size_t count = 0;
     while (!fax->lost && fax->rows && !(count = fz_available(ctx, fax->rows, most))) {
+        kw_has_met_damage = kw_has_met_damage || isBroken(ctx, fax);
         fax->lost = (fax->length - fax->given % fax->length) % fax->length;
         if (!findNextRow(ctx, fax))
             return EOF;
@@ -117,17 +145,19 @@ void checkFirstRows(fz_context *ctx, Fax *fax, int height)
 
 } // namespace
 
-fz_stream *kw_open_fax(fz_context *ctx, const fz_compressed_buffer *picture, int height)
+fz_stream *kw_open_fax(fz_context *ctx, const fz_compressed_buffer *picture, int height, bool must_begin)
 {
     const auto &how = picture->params.u.fax;
     Fax *fax = fz_malloc_struct(ctx, Fax);
-    fax->how = &picture->params;
+    fax->how = picture->params;
+    fax->wanted = height * size_t(std::max(how.columns, 1) + 7) / 8;
     fax->length = size_t(std::max(how.columns, 1) + 7) / 8;
     memset(fax->white, how.black_is_1 ? 0 : 0xff, sizeof fax->white);
     fz_try(ctx)
     {
         fax->data = fz_open_buffer(ctx, picture->buffer);
-        if (height)
+        fax->begin = fax->data->rp;
+        if (must_begin)
             checkFirstRows(ctx, fax, height);
         openRows(ctx, fax, false);
     }

@@ -5,8 +5,8 @@
 #include "engine/fitz/mupdf.h"
 
 // The rows of such a picture (FZ_IMAGE_FAX) with that many rows. Where some are damaged they go on behind the
-// next mark that ends a row (ISO 32000-2, 7.4.6, DamagedRowsBeforeError). Raises when none can be read,
-// unless the height is 0.
-fz_stream *kw_open_fax(fz_context *ctx, const fz_compressed_buffer *picture, int height);
+// next mark that ends a row (ISO 32000-2, 7.4.6, DamagedRowsBeforeError). `must_begin`: raises when none can
+// be read.
+fz_stream *kw_open_fax(fz_context *ctx, const fz_compressed_buffer *picture, int height, bool must_begin);
 
 #endif

@@ -4,10 +4,6 @@
 
 #include "engine/fitz/mupdf.h"
 
-// MuPDF's list device. It records nothing that would hold a drawing for ever: nobody can break one off within
-// a path or a pattern. A path that would is an error, and the page is given up as one whose time is over.
-fz_device *kw_new_record_device(fz_context *ctx, fz_display_list *list, fz_rect page);
-
 // What `run(device)` draws, after `check(list)`.
 template <class Run, class Check>
 fz_display_list *kw_record(fz_context *ctx, fz_rect bounds, const Run &run, const Check &check)
@@ -17,7 +13,7 @@ fz_display_list *kw_record(fz_context *ctx, fz_rect bounds, const Run &run, cons
     fz_var(device);
     fz_try(ctx)
     {
-        device = kw_new_record_device(ctx, list, bounds);
+        device = fz_new_list_device(ctx, list);
         run(device);
         fz_close_device(ctx, device);
         check(list);

@@ -37,16 +37,28 @@ KW_REDIRECT(FT_Get_Char_Index);
 KW_REDIRECT(jbig2_data_in);
 KW_REDIRECT(fz_run_display_list);
 KW_REDIRECT(ucdn_get_script);
-// What it draws a shape with that it has laid out; both stand in none of its headers.
-extern "C" void __real_fz_convert_rasterizer(fz_context *ctx, void *rasterizer, int even_odd,
-    fz_pixmap *target, unsigned char *color, void *overprint);
-extern "C" void __wrap_fz_convert_rasterizer(fz_context *ctx, void *rasterizer, int even_odd,
-    fz_pixmap *target, unsigned char *color, void *overprint);
+// What MuPDF draws a shape with that it has laid out, and what does a row of that. They stand in none of its
+// headers.
+extern "C" {
+using kw_draw_shape = void(fz_context *ctx, void *rasterizer, int even_odd, fz_pixmap *target,
+    unsigned char *color, void *overprint);
+kw_draw_shape __real_fz_convert_rasterizer, __wrap_fz_convert_rasterizer;
+using kw_paint_row = void(unsigned char *to, const unsigned char *shape, int channels, int width,
+    const unsigned char *color, int alpha, const fz_overprint *overprint);
+using kw_find_painter = kw_paint_row *(
+    int channels, int alpha, const unsigned char *color, const fz_overprint *overprint);
+kw_find_painter __real_fz_get_span_color_painter, __wrap_fz_get_span_color_painter;
+using kw_copy_row = void(unsigned char *to, int to_alpha, const unsigned char *from, int from_alpha,
+    int channels, int width, int alpha, const fz_overprint *overprint);
+using kw_find_copier = kw_copy_row *(
+    int to_alpha, int from_alpha, int channels, int alpha, const fz_overprint *overprint);
+kw_find_copier __real_fz_get_span_painter, __wrap_fz_get_span_painter;
+}
 
 namespace {
 
 const int64_t second = 1000000000; // in the processor's time
-const int64_t timeForByte = 10000, timeForPixel = 100;
+const int64_t timeForByte = 10000, timeForPixel = 100, timesForParts = 4;
 const unsigned stepsForLook = 32;
 const int64_t smallFile = 1 << 20; // has no more
 const int64_t leastMemory = 850 << 20, memoryForByte = 200, memoryForPixel = 16;
@@ -68,6 +80,8 @@ struct Thread {
     int destroying;   // objects that an error passes: MuPDF would leave them, and that error, half done
     int exceptions;   // that were under way when the budget was opened
     bool late;        // it was refused memory because its time is over: making room helps nobody
+    bool scans;       // it reads JBIG2: who gets room for rows fills it, and asks nobody meanwhile
+    int64_t ahead;    // time that this takes
     int64_t untilEnd; // looks at the clock, for kw_end_budget_after; 0: it counts none
 };
 thread_local Thread own; // finding it takes as long as getting a block: each does so once
@@ -98,7 +112,7 @@ bool isTimeOver(Thread &thread)
     thread.tick = tick.tv_sec;
     thread.part = tick.tv_nsec;
     kw_budget &budget = thread.budget;
-    const int64_t time = processorTime(), beyond = time - budget.started - budget.own;
+    const int64_t time = processorTime() + thread.ahead, beyond = time - budget.started - budget.own;
     const bool isSpent = budget.most && beyond > budget.left;
     if (thread.page.cookie) {
         thread.page.aborted = __atomic_load_n(&thread.page.cookie->abort, __ATOMIC_RELAXED);
@@ -109,7 +123,7 @@ bool isTimeOver(Thread &thread)
     // Whoever undoes what was begun needs some time, too, but no one gets any for ever.
     budget.lacks = budget.lacks || isSpent;
     if (isSpent)
-        budget.left = beyond + (budget.own / 2 >> std::min(budget.refusals++, 30));
+        budget.left = beyond + (budget.some / 2 >> std::min(budget.refusals++, 30));
     return isSpent;
 }
 
@@ -144,7 +158,13 @@ bool isRefused(Thread &thread, int64_t more)
     const kw_budget &budget = thread.budget;
     if (thread.grants && more < forSmall)
         return false;
-    thread.late = isOver(thread, 1);
+    const int64_t rows = 1 << 20, timeForRows = 40; // for each byte
+    if (thread.scans && more > rows) {
+        thread.ahead = more * timeForRows;
+        thread.tick = 0;
+    }
+    thread.late = isOver(thread, thread.ahead ? stepsForLook : 1);
+    thread.ahead = 0;
     const bool isTooMuch = budget.most && more > 0
         && budget.taken > budget.most + (more < small ? forSmall : 0);
     return (thread.late || isTooMuch) && !isDestroying(thread);
@@ -209,8 +229,8 @@ kw_budget kw_open_budget(kw_costs *document, fz_context *ctx, double seconds)
     }
     const int64_t callsCount = 1000; // what callers make of a document is no file
     const auto time = int64_t(seconds * second);
-    own.budget = { leastMemory, 0, processorTime(), time / 6, document && findExhausted(document) ? 0 : time,
-        0, nullptr, ctx, 0, false };
+    own.budget = { leastMemory, 0, processorTime(), time / 6, time / 6, time / 6,
+        document && findExhausted(document) ? 0 : time, 0, nullptr, ctx, 0, false };
     kw_read_file_of(document ? document->read += callsCount : 0);
     own.budget.document = document;
     own.tick = 0;
@@ -248,8 +268,10 @@ void kw_read_file_of(int64_t bytes)
         return;
     bytes = std::clamp<int64_t>(bytes, 0, int64_t(1) << 40);
     budget.most = std::min(budget.most + bytes * memoryForByte, mostMemory);
-    budget.left += (std::max(budget.read + bytes, smallFile) - std::max(budget.read, smallFile))
+    const int64_t more = (std::max(budget.read + bytes, smallFile) - std::max(budget.read, smallFile))
         * timeForByte;
+    budget.left += more;
+    budget.parts += more * timesForParts;
     budget.read += bytes;
     if (budget.document)
         budget.document->read += bytes;
@@ -265,9 +287,12 @@ void kw_begin_part()
 {
     if (!own.budget.most)
         return;
-    const int64_t time = processorTime();
-    own.budget.left -= std::max<int64_t>(time - own.budget.started - own.budget.own, 0);
-    own.budget.started = time;
+    kw_budget &budget = own.budget;
+    const int64_t time = processorTime(), taken = time - budget.started;
+    budget.left -= std::max<int64_t>(taken - budget.own, 0);
+    budget.parts -= std::min(taken, budget.own);
+    budget.own = std::min(budget.some, budget.parts);
+    budget.started = time;
 }
 
 void kw_spend(fz_context *ctx, unsigned steps)
@@ -514,17 +539,66 @@ int __wrap_jbig2_data_in(Jbig2Ctx *jbig2, const unsigned char *data, size_t size
 {
     const size_t most = 64;
     int result = 0;
+    own.scans = true;
     for (size_t at = 0; at < size && result >= 0; at += most)
         result = isOver(own, 32) ? -1 : __real_jbig2_data_in(jbig2, data + at, std::min(most, size - at));
+    own.scans = false;
     return result;
 }
 
-// Shapes that are drawn from a recording take no memory, and there may be a million.
+// Shapes that are drawn from a recording take no memory. There may be a million, and one may have a million
+// edges.
+static thread_local struct {
+    fz_context *ctx; // null: no shape is being drawn
+    kw_paint_row *paint;
+    kw_copy_row *copy;
+} shape;
+
+static void paintInTime(unsigned char *to, const unsigned char *from, int channels, int width,
+    const unsigned char *color, int alpha, const fz_overprint *overprint)
+{
+    if (isOver(own, 2))
+        kwpw_give_up_page(shape.ctx);
+    shape.paint(to, from, channels, width, color, alpha, overprint);
+}
+
+static void copyInTime(unsigned char *to, int toAlpha, const unsigned char *from, int fromAlpha, int channels,
+    int width, int alpha, const fz_overprint *overprint)
+{
+    if (isOver(own, 2))
+        kwpw_give_up_page(shape.ctx);
+    shape.copy(to, toAlpha, from, fromAlpha, channels, width, alpha, overprint);
+}
+
+kw_paint_row *__wrap_fz_get_span_color_painter(
+    int channels, int alpha, const unsigned char *color, const fz_overprint *overprint)
+{
+    kw_paint_row *const found = __real_fz_get_span_color_painter(channels, alpha, color, overprint);
+    if (!shape.ctx || !found)
+        return found;
+    shape.paint = found;
+    return paintInTime;
+}
+
+kw_copy_row *__wrap_fz_get_span_painter(
+    int toAlpha, int fromAlpha, int channels, int alpha, const fz_overprint *overprint)
+{
+    kw_copy_row *const found = __real_fz_get_span_painter(toAlpha, fromAlpha, channels, alpha, overprint);
+    if (!shape.ctx || !found)
+        return found;
+    shape.copy = found;
+    return copyInTime;
+}
+
 void __wrap_fz_convert_rasterizer(
     fz_context *ctx, void *rasterizer, int even_odd, fz_pixmap *target, unsigned char *color, void *overprint)
 {
-    if (!isOver(own, 16))
-        __real_fz_convert_rasterizer(ctx, rasterizer, even_odd, target, color, overprint);
+    if (isOver(own, 16))
+        return;
+    shape.ctx = ctx;
+    fz_try(ctx) __real_fz_convert_rasterizer(ctx, rasterizer, even_odd, target, color, overprint);
+    fz_always(ctx) shape.ctx = nullptr;
+    fz_catch(ctx) fz_rethrow(ctx);
 }
 
 void __wrap_fz_paint_shade(fz_context *ctx, fz_shade *shade, fz_colorspace *space, fz_matrix place,

@@ -28,8 +28,9 @@ struct kw_costs {
 // Of a thread, in bytes and in the processor's time.
 struct kw_budget {
     int64_t most, taken;  // bytes; 0: no operation is open
-    int64_t started, own; // when the latest part of the work began, and what each part has for itself
-    int64_t left;         // for all that take longer
+    int64_t started, own; // when the latest part of the work began, and what that has for itself
+    int64_t some;         // the most that a part has, and who undoes what was refused
+    int64_t parts, left;  // for all parts that take no longer, and for those that do
     int64_t read;         // bytes of files
     kw_costs *document;   // or null
     fz_context *ctx;      // in which its errors are raised; null outside

@@ -117,13 +117,15 @@ fz_stream *__wrap_fz_open_image_decomp_stream_from_buffer(
     const bool isWhole = buffer->params.type == FZ_IMAGE_JPEG
         && int64_t(decoded->w) * decoded->h <= kw_most_whole_pixels;
     fz_stream *data = buffer->params.type == FZ_IMAGE_FAX
-        ? kw_open_fax(ctx, buffer, kw_refuses_lost_pictures ? decoded->h : 0)
+        ? kw_open_fax(ctx, buffer, decoded->h, kw_refuses_lost_pictures)
         : __real_fz_open_image_decomp_stream_from_buffer(ctx, buffer, isWhole ? &whole : l2factor);
     if (kw_refuses_lost_pictures && buffer->params.type != FZ_IMAGE_RAW && !fz_available(ctx, data, 1)) {
         fz_drop_stream(ctx, data);
         fz_throw(ctx, FZ_ERROR_GENERIC, "nothing of the picture can be read");
     }
-    const int64_t wanted = buffer->params.type == FZ_IMAGE_FLATE ? sizeOf(decoded) : INT64_MAX;
+    const int64_t wanted = buffer->params.type == FZ_IMAGE_FLATE || buffer->params.type == FZ_IMAGE_FAX
+        ? sizeOf(decoded)
+        : INT64_MAX;
     if (fz_colorspace_is_indexed(ctx, decoded->colorspace)) // nobody knows which one is white
         return newWhole(ctx, data, wanted, -1);
     const bool ink = fz_colorspace_is_subtractive(ctx, decoded->colorspace);

@@ -366,8 +366,13 @@ void kw_pdf_forget_covered(fz_context *ctx, pdf_document *pdf, int first, const 
                     *kind = pdf_dict_get(ctx, annot, PDF_NAME(Subtype));
             if (kind == PDF_NAME(Widget))
                 forgetInField(ctx, covered, pages[i], annot);
-            else if (forgetIn(ctx, covered, pages[i], annot, { "DA" }))
+            else if (forgetIn(ctx, covered, pages[i], annot, { "DA" })) {
                 pdf_dict_dels(ctx, annot, own_annot_key);
+                pdf_obj *const action = pdf_dict_get(ctx, annot, PDF_NAME(A));
+                if (pdf_name_eq(ctx, pdf_dict_get(ctx, action, PDF_NAME(S)), PDF_NAME(URI))
+                    && !pdf_dict_get(ctx, action, PDF_NAME(URI)))
+                    pdf_dict_del(ctx, annot, PDF_NAME(A)); // its frame may be seen
+            }
         }
     }
     if (!covered.masked.empty())

@@ -5,6 +5,7 @@
 #include "engine/fitz/errors.h"
 #include "engine/fitz/steady_file.h"
 #include "engine/mupdf/document_state.h"
+#include "engine/mupdf/faxes.h"
 #include "engine/mupdf/places.h"
 #include "engine/mupdf/stored_streams.h"
 #include "engine/mupdf/wrong_sums.h"
@@ -196,16 +197,23 @@ fz_stream *openStream(fz_context *ctx, pdf_document *pdf, int number)
     pdf_obj *filter = pdf_dict_geta(ctx, stream, PDF_NAME(Filter), PDF_NAME(F));
     if (pdf_is_array(ctx, filter))
         filter = pdf_array_get(ctx, filter, pdf_array_len(ctx, filter) - 1);
-    if (!pdf_name_eq(ctx, filter, PDF_NAME(DCTDecode)) && !pdf_name_eq(ctx, filter, PDF_NAME(DCT)))
+    const auto is = [=](pdf_obj *one, pdf_obj *other) {
+        return pdf_name_eq(ctx, filter, one) || pdf_name_eq(ctx, filter, other);
+    };
+    const bool isFax = is(PDF_NAME(CCITTFaxDecode), PDF_NAME(CCF));
+    if (!isFax && !is(PDF_NAME(DCTDecode), PDF_NAME(DCT)))
         return pdf_open_stream_number(ctx, pdf, number);
+    const int height = std::max(pdf_dict_get_int(ctx, stream, PDF_NAME(Height)), 0);
     return kw_with(ctx, pdf_load_compressed_stream(ctx, pdf, number, 0), fz_drop_compressed_buffer,
-        [ctx](fz_compressed_buffer *photo) {
+        [=](fz_compressed_buffer *photo) {
             int smallest = 3;
+            if (isFax && photo->params.type == FZ_IMAGE_FAX)
+                return kw_open_fax(ctx, photo, height, false);
             return fz_open_image_decomp_stream_from_buffer(ctx, photo, &smallest);
         });
 }
 
-// Faxes and what is not packed have nothing that could be wrong.
+// What is not packed has nothing that could be wrong.
 bool hasSum(fz_context *ctx, pdf_document *pdf, int number)
 {
     pdf_obj *const stream = pdf_get_xref_entry(ctx, pdf, number)->obj,
@@ -213,7 +221,8 @@ bool hasSum(fz_context *ctx, pdf_document *pdf, int number)
     const bool several = pdf_is_array(ctx, filters);
     for (int i = several ? pdf_array_len(ctx, filters) : 1; i-- > 0;) {
         pdf_obj *const filter = several ? pdf_array_get(ctx, filters, i) : filters;
-        for (pdf_obj *one : { PDF_NAME(FlateDecode), PDF_NAME(Fl), PDF_NAME(DCTDecode), PDF_NAME(DCT) })
+        for (pdf_obj *one : { PDF_NAME(FlateDecode), PDF_NAME(Fl), PDF_NAME(DCTDecode), PDF_NAME(DCT),
+                 PDF_NAME(CCITTFaxDecode), PDF_NAME(CCF) })
             if (pdf_name_eq(ctx, filter, one))
                 return true;
     }

@@ -157,6 +157,10 @@ pdf_obj *copyWithoutLinks(fz_context *ctx, pdf_obj *annot)
     const bool leadsToPage = kw_pdf_held_dest(ctx, copy);
     for (pdf_obj *key : { PDF_NAME(P), PDF_NAME(Parent), PDF_NAME(Popup), PDF_NAME(IRT), PDF_NAME(Dest) })
         pdf_dict_del(ctx, copy, key);
+    // MuPDF makes looks for who has none, and puts their number into a note without one of its own, too.
+    pdf_obj *const looks = pdf_dict_get(ctx, pdf_dict_get(ctx, copy, PDF_NAME(AP)), PDF_NAME(N));
+    if (pdf_to_num(ctx, looks) >= pdf_xref_len(ctx, pdf_get_bound_document(ctx, annot)))
+        pdf_dict_del(ctx, copy, PDF_NAME(AP));
     pdf_obj *const action = pdf_dict_get(ctx, annot, PDF_NAME(A)),
                    *const events = pdf_dict_get(ctx, annot, PDF_NAME(AA));
     pdf_obj *const own = leadsToPage || !action ? nullptr : newAction(ctx, action);

@@ -10,6 +10,9 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <ft2build.h>
+#include <map>
+#include FT_FREETYPE_H
 
 namespace {
 
@@ -20,7 +23,7 @@ enum Way : char { GONE, BELOW, DRAWN };
 
 struct Letter {
     Way way;
-    fz_rect area; // where it shows, if it does
+    fz_rect area; // that it needs, if it shows
     bool unseen;  // by itself: a program has read it from a scan
 };
 
@@ -40,7 +43,9 @@ struct Page {
     std::vector<Picture> pictures;
     std::vector<Letter> letters; // in the order in which they are drawn
     std::vector<fz_rect> read;   // where unseen ones should lie over those of the scan
-    int upright;                 // more of these stand one below the other than side by side
+    mutable std::map<fz_font *, fz_font *>
+        fonts;   // what others write in place of those that stand in; references
+    int upright; // more of these stand one below the other than side by side
 };
 
 // Runs `use(pixels, matrix)` with what the list shows in that box.
@@ -177,8 +182,9 @@ Letter judgeLetter(fz_context *ctx, Judge *judge, const fz_text_span *span, cons
         if (isCovered(*page.masks, { box.x0 + x, box.y0 + y, box.x1 - x, box.y1 - y }))
             return {};
     }
-    box = fz_intersect_rect(box, fz_device_current_scissor(ctx, &judge->super));
-    if (item.ucs != ' ' && !showsSomething(page, box))
+    // Of what is cut off a part may show, and the letter by itself would show all.
+    const fz_rect shown = fz_intersect_rect(box, fz_device_current_scissor(ctx, &judge->super));
+    if (item.ucs != ' ' && !showsSomething(page, shown))
         return {};
     const bool stays = !below && !drawing && pdf_font_writing_supported(span->font)
         && !isCovered(*page.masks, box);
@@ -331,6 +337,40 @@ void addDrawing(fz_context *ctx, fz_text *rest, const fz_text_span *span, int si
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+// A font of this machine that stands in for a missing one has that one's widths, and may be drawn bolder or
+// slanted. No file says so: in a copy it is itself.
+fz_font *writtenFont(fz_context *ctx, const Page *page, fz_font *font)
+{
+    const fz_font_flags_t &flags = *fz_font_flags(font);
+    const auto face = static_cast<FT_Face>(fz_font_ft_face(ctx, font));
+    if (!font->buffer || !face
+        || !((flags.ft_substitute && font->width_table) || flags.fake_bold || flags.fake_italic))
+        return font;
+    fz_font *&own = page->fonts[font];
+    if (!own) {
+        own = fz_new_font_from_buffer(ctx, font->name, font->buffer, int(face->face_index & 0xffff), 0);
+        fz_font_flags_t *const made = fz_font_flags(own);
+        *made = flags;
+        made->ft_substitute = made->ft_stretch = made->fake_bold = made->fake_italic = 0;
+    }
+    return own;
+}
+
+void addLetter(
+    fz_context *ctx, const Walk *walk, const fz_text_span *span, const fz_text_item &item, fz_matrix place)
+{
+    const float same = 0.005f;
+    fz_font *const font = walk->way == GONE ? span->font : writtenFont(ctx, walk->page, span->font);
+    if (font != span->font && item.gid >= 0 && !span->wmode && fz_font_flags(span->font)->ft_stretch) {
+        const float own = fz_advance_glyph(ctx, font, item.gid, 0),
+                    width = fz_advance_glyph(ctx, span->font, item.gid, 0);
+        if (own > 0 && width > 0 && std::fabs(width / own - 1) > same)
+            place = fz_pre_scale(place, width / own, 1);
+    }
+    fz_show_glyph(ctx, walk->part, font, place, item.gid, item.ucs, span->wmode, span->bidi_level,
+        fz_bidi_direction(span->markup_dir), fz_text_language(span->language));
+}
+
 // Null when it has none.
 const fz_text *partOf(fz_context *ctx, Walk *walk, const fz_text *text)
 {
@@ -350,8 +390,7 @@ const fz_text *partOf(fz_context *ctx, Walk *walk, const fz_text *text)
             if (walk->way == GONE ? way == DRAWN : way != walk->way)
                 continue;
             if (walk->way == GONE || !fz_font_t3_procs(ctx, span->font))
-                fz_show_glyph(ctx, walk->part, span->font, place, item.gid, item.ucs, span->wmode,
-                    span->bidi_level, fz_bidi_direction(span->markup_dir), fz_text_language(span->language));
+                addLetter(ctx, walk, span, item, place);
             else if (item.gid >= 0)
                 addDrawing(ctx, walk->part, span, i, place);
         }
@@ -574,7 +613,14 @@ fz_image *newPicture(fz_context *ctx, fz_pixmap *pixels, bool photos, bool packs
     });
 }
 
-// That part of the list becomes a picture.
+bool isWhite(const fz_pixmap *pixels)
+{
+    const unsigned char *const from = pixels->samples,
+                               *const end = from + ptrdiff_t(pixels->h) * pixels->stride;
+    return std::all_of(from, end, [](unsigned char value) { return value == 0xff; });
+}
+
+// That part of the list becomes a picture, unless it shows nothing.
 void runPicture(
     fz_context *ctx, const Page &page, fz_display_list *list, fz_rect part, fz_device *target, fz_matrix ctm)
 {
@@ -585,10 +631,12 @@ void runPicture(
     kw_with(ctx,
         withDrawn(ctx, list, part, finest,
             [&](fz_pixmap *pixels, fz_matrix) {
-                return newPicture(ctx, pixels, content.photos, page.draws);
+                return page.draws && isWhite(pixels) ? nullptr
+                                                     : newPicture(ctx, pixels, content.photos, page.draws);
             }),
         fz_drop_image, [=](fz_image *image) {
-            fz_fill_image(ctx, target, image, fz_concat(place, ctm), 1, fz_default_color_params);
+            if (image)
+                fz_fill_image(ctx, target, image, fz_concat(place, ctm), 1, fz_default_color_params);
         });
 }
 
@@ -717,20 +765,26 @@ void kw_run_shown_page(fz_context *ctx, fz_display_list *list, fz_device *target
         page->list = list;
         page->masks = masks;
         page->draws = pictures && !whole;
-        withDrawn(ctx, list, bounds, pictures ? finestForLooks : finestForText,
-            [&](fz_pixmap *pixels, fz_matrix matrix) {
-                page->pixels = pixels;
-                page->toPixels = matrix;
-                page->visible = visibleOn(pixels);
-                judgeLetters(ctx, page);
-                if (!masks->empty() && !isReadInPlace(*page))
-                    for (Letter &letter : page->letters)
-                        letter.way = letter.unseen ? GONE : letter.way;
-                if (page->draws)
-                    return runParts(ctx, page, target, ctm);
-                runLetters(ctx, *page, BELOW, target, ctm);
-                if (pictures)
-                    runPicture(ctx, *page, list, bounds, target, ctm);
-            });
+        const auto dropFonts = [](fz_context *c, Page *own) {
+            for (const auto &font : own->fonts)
+                fz_drop_font(c, font.second);
+        };
+        kw_with(ctx, page, dropFonts, [&](Page *) {
+            withDrawn(ctx, list, bounds, pictures ? finestForLooks : finestForText,
+                [&](fz_pixmap *pixels, fz_matrix matrix) {
+                    page->pixels = pixels;
+                    page->toPixels = matrix;
+                    page->visible = visibleOn(pixels);
+                    judgeLetters(ctx, page);
+                    if (!masks->empty() && !isReadInPlace(*page))
+                        for (Letter &letter : page->letters)
+                            letter.way = letter.unseen ? GONE : letter.way;
+                    if (page->draws)
+                        return runParts(ctx, page, target, ctm);
+                    runLetters(ctx, *page, BELOW, target, ctm);
+                    if (pictures)
+                        runPicture(ctx, *page, list, bounds, target, ctm);
+                });
+        });
     });
 }

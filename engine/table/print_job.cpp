@@ -1,7 +1,6 @@
 #include "engine/table/print_job.h"
 
 #include "engine/fitz/fine_device.h"
-#include "engine/mupdf/recording.h"
 #include "engine/mupdf/time_limit.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/sign/signatures.h"
@@ -35,7 +34,7 @@ void loadJob(fz_context *ctx, print_job *job, int page, unsigned flags)
             kw_refuse_page(ctx, page);
         job->bounds = fz_bound_page(ctx, job->page);
         job->list = fz_new_display_list(ctx, job->bounds);
-        device = kw_new_record_device(ctx, job->list, job->bounds);
+        device = fz_new_list_device(ctx, job->list);
         kw_run_in_time(
             ctx, &cookie, kw_longest_writing,
             [&] { job->doc->kind->print_page(ctx, job, device, flags, &cookie); }, page);

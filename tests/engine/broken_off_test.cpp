@@ -6,10 +6,6 @@
 #include "tests/engine/signed_document.h"
 #include "tests/engine/table_test.h"
 
-#ifdef KW_SANITIZED
-#include <sanitizer/lsan_interface.h>
-#endif
-
 namespace {
 
 class BrokenOff : public TableTest {
@@ -39,9 +35,6 @@ protected:
 
 TEST_F(BrokenOff, FailsOrIsDone)
 {
-#ifdef KW_SANITIZED
-    const __lsan::ScopedDisabler losesSomeMemory; // a page's tree, where its import ends while it is put in place
-#endif
     const std::string pdf = writeFile("source.pdf",
         revisedPdf(readFile(PdfFile({ "1 g", "0 1 0 rg" }, 50, 50).name),
             { { 3,

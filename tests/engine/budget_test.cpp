@@ -223,16 +223,19 @@ TEST_F(Budget, NoSmallFileTakesLongOrMuchMemory)
     }
 }
 
-// Many pages take as long as they take, and a large file may.
+// Each page of a large file has some time of its own, and those of a small one share theirs.
 TEST_F(Budget, GrowsWithWhatThereIs)
 {
+    const auto pages = [](int most) { // how many take their time
+        int done = 0;
+        for (kw_begin_part(); done < most && work(0.03); kw_begin_part())
+            ++done;
+        return done;
+    };
     const kw_budget before = kw_open_budget(nullptr, nullptr, 0.3);
-    for (int i = 0; i < 20; ++i) {
-        kw_begin_part();
-        EXPECT_TRUE(work(0.03)) << i;
-    }
-    EXPECT_FALSE(work(0.5));
-    kw_read_file_of(20 << 20);
+    EXPECT_LT(pages(30), 20);
+    kw_read_file_of(2 << 20);
+    EXPECT_EQ(pages(30), 30);
     EXPECT_TRUE(work(0.5));
     kw_close_budget(before);
 }
@@ -303,6 +306,19 @@ TEST_F(Budget, LargeFaxesAreJoinedAtOnce)
             ops->drop_page(page);
         }
     }
+}
+
+// Ten thousand million million ways lead to the last of twenty.
+TEST_F(Budget, FieldsAreReadOnceHoweverManyWaysLeadThere)
+{
+    open(writeFile("fields.pdf",
+        pdfWith("", "", tree("Kids", [](const std::string &kids) { return "<</FT/Tx/T(a)" + kids + ">>"; }),
+            "", "/AcroForm<</Fields[5 0 R]>>")));
+    const double start = time();
+    EXPECT_EQ(ops->judge_seals(doc, 1), KWPW_OK);
+    const std::string copy = testFolder() + "/copy.ofd";
+    EXPECT_EQ(ops->document_convert(doc, copy.c_str(), "ofd", 1), KWPW_OK);
+    EXPECT_LT(time() - start, 1);
 }
 
 // Also where nobody handed the drawing a limit of its own.

@@ -75,6 +75,9 @@ protected:
         package.part("Doc_0/f.otf", fontThatSpells(U"龚翀甲丙乙"));
         package.page(text(8, 5, "龚翀甲", ""))
             .page(text(9, 5, "丙甲", "4 3") + text(10, 25, "乙丙", "5 4")
+                + "<ofd:TextObject ID=\"12\" Boundary=\"5 40 9 9\" Font=\"77\" Size=\"5\"><ofd:TextCode "
+                  "X=\"0\" "
+                  "Y=\"6\">x</ofd:TextCode></ofd:TextObject>" // nobody has that font
                 + "<ofd:ImageObject ID=\"11\" Boundary=\"30 30 9 9\" CTM=\"9 0 0 9 0 0\" ResourceID=\"3\"/>");
         file = package.file("letters.ofd");
         open(file);
@@ -151,23 +154,21 @@ TEST_F(GoneLetters, ComeBackWithWhatIsTakenBack)
 {
     const std::string before = look(2);
     kwpw_page *const page = ops->load_page(doc, 2);
-    for (int objects = 3; objects > 0; --objects) {
+    for (int objects = 4; objects > 0; --objects) {
         ASSERT_EQ(ops->page_keep_content(page), KWPW_OK);
         ASSERT_EQ(ops->object_delete(ops->object_first_child(ops->page_first_object(page))), KWPW_OK);
     }
     ASSERT_EQ(ops->save_document(doc), KWPW_OK);
     EXPECT_TRUE(spelledIn(file) == U"甲翀龚");
     EXPECT_EQ(contentOf(file).find("p.png"), std::string::npos);
-    ASSERT_EQ(ops->page_end_content(page, 1), KWPW_OK);
-    ASSERT_EQ(ops->save_document(doc), KWPW_OK);
+    for (int objects = 4; objects > 0; --objects) {
+        ASSERT_EQ(ops->page_end_content(page, 1), KWPW_OK);
+        ASSERT_EQ(ops->save_document(doc), KWPW_OK);
+    }
     EXPECT_NE(contentOf(file).find("p.png"), std::string::npos);
-    ASSERT_EQ(ops->page_end_content(page, 1), KWPW_OK);
-    ASSERT_EQ(ops->save_document(doc), KWPW_OK);
-    EXPECT_TRUE(spelledIn(file) == U"丙乙甲翀龚");
-    ASSERT_EQ(ops->page_end_content(page, 1), KWPW_OK);
+    EXPECT_TRUE(spelledIn(file) == U"龚翀甲丙乙") << "nothing is gone";
     EXPECT_TRUE(look(2) == before);
     ops->drop_page(page);
-    ASSERT_EQ(ops->save_document(doc), KWPW_OK);
     expectSameWhenReopened(file);
 }
 

@@ -871,9 +871,26 @@ TEST_F(Masks, LeaveTheirPageAsItLooked)
         ops->drop_page(page);
         return copy;
     };
-    for (const std::string page : { "", "/Rotate 90", "/CropBox[20 30 140 142]", "/UserUnit 2" }) {
+    // One font of this machine stands in for two that the file lacks, each with letters of its own width.
+    const auto font = [](const char *name, int width) {
+        std::string widths;
+        for (int i = 0; i < 95; ++i)
+            widths += std::to_string(width) + " ";
+        return std::string("<</Type/Font/Subtype/TrueType/FirstChar 32/LastChar 126/BaseFont/") + name
+            + "/Widths[" + widths
+            + "]/FontDescriptor<</Type/FontDescriptor/Flags 32/FontBBox[0 -200 999 900]/FontName/" + name
+            + ">>>>";
+    };
+    const std::string others = writeFile("others.pdf",
+        revisedPdf(readFile(PdfFile({ "" }, 50, 50).name),
+            { { 3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F 5 0 R/G 6 0 R>>>>>>" },
+                { 4,
+                    pdfStream(
+                        "", "BT /F 9 Tf 5 60 Td (minimal words) Tj /G 9 Tf 0 -30 Td (minimal words) Tj ET") },
+                { 5, font("Narrower", 400) }, { 6, font("Broader", 700) } }));
+    for (const std::string page : { "", "/Rotate 90", "/CropBox[20 30 140 142]", "/UserUnit 2", "fonts" }) {
         SCOPED_TRACE(page);
-        openMasked(secretPdf(page), KWPW_ANNOT_SCREEN_MASK);
+        openMasked(page == "fonts" ? others : secretPdf(page), KWPW_ANNOT_SCREEN_MASK);
         const std::string target = testFolder() + "/cut.pdf", before = pixels(doc);
         ASSERT_EQ(ops->document_convert_range(doc, target.c_str(), "pdf", 1, "1", 0), KWPW_OK);
         open(target);
@@ -882,6 +899,6 @@ TEST_F(Masks, LeaveTheirPageAsItLooked)
         size_t others = 0;
         for (size_t i = 0; i < after.size(); ++i)
             others += std::abs(int((unsigned char)after[i]) - int((unsigned char)before[i])) > 99;
-        EXPECT_LT(others, after.size() / 500);
+        EXPECT_LT(others, after.size() / 2000); // a letter that was cut off would show
     }
 }

@@ -328,17 +328,18 @@ TEST_F(Pages, AskNoFunctionsOnceTheirTimeIsOver)
     fz_drop_context(ctx);
 }
 
-// Nobody can break off a drawing within one path or one pattern.
-TEST_F(Pages, HoldNoPathThatWouldBeDrawnForEver)
+// Also within a single path.
+TEST_F(Pages, EndWithTheirTimeWhateverTheyDraw)
 {
     std::string lines = "0 0 m", few;
     for (int i = 0; i < 60000; ++i) {
-        lines += i % 2 ? " 90 0 l" : " 0 90 l";
-        few = i == 2000 ? lines : few;
+        lines += i % 2 ? " 900 0 l" : " 0 900 l";
+        few = i == 200 ? lines : few;
     }
     for (const bool isLong : { false, true }) {
-        const PdfFile file({ (isLong ? lines : few) + " S" }, 30, 30);
+        const PdfFile file({ (isLong ? lines : few) + " S" }, 300, 300);
         kwpw_document *doc = open(file.name);
+        const kw_budget before = kw_open_budget(nullptr, nullptr, 0.3);
         kwpw_page *page = ops->load_page(doc, 1);
         kwpw_pixmap *pixmap = nullptr;
         EXPECT_EQ(ops->get_page_pixmap(page, &pixmap) == KWPW_OK, !isLong);
@@ -347,6 +348,7 @@ TEST_F(Pages, HoldNoPathThatWouldBeDrawnForEver)
         EXPECT_EQ(pixmap != nullptr, !isLong);
         ops->drop_pixmap(doc, pixmap);
         ops->drop_page(page);
+        kw_close_budget(before);
     }
 }
 

@@ -146,8 +146,8 @@ TEST_F(PdfAnnots, OfAllFormsAreChangedAndDeletedInTheFile)
 // Round the text, as the standard has it, or line by line, as most programs write them.
 TEST_F(PdfAnnots, MarkTextWhoseCornersStandInAnyOrder)
 {
-    for (const std::string corners : { "20 80 80 80 20 60 80 60", "20 60 80 60 80 80 20 80",
-             "20 80 80 80 80 60 20 60" }) {
+    for (const std::string corners :
+        { "20 80 80 80 20 60 80 60", "20 60 80 60 80 80 20 80", "20 80 80 80 80 60 20 60" }) {
         std::string text = readFile(PdfFile({ "1 1 1 rg" }, 100 / 72. * 25.4, 100 / 72. * 25.4).name);
         text.replace(text.find("/Type/Page/Parent"), 10, "/Type/Page/Annots[9 0 R 10 0 R]");
         const std::string place = "/Rect[20 60 80 80]/QuadPoints[" + corners + "]>>\nendobj\n";
@@ -213,10 +213,11 @@ TEST_F(PdfAnnots, OfOthersKeepAllThatTheUserLeaves)
                         ctx, pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, 0), PDF_NAME(Annots)), 0),
                     *wanted = pdf_load_object(ctx, other, moves ? 12 : 11);
             EXPECT_STREQ(pdf_dict_get_text_string(ctx, now, PDF_NAME(Contents)), "new");
-            const std::function<void(pdf_obj *, pdf_obj *)> compare = [&](pdf_obj *a, pdf_obj *b) {
+            const std::function<void(pdf_obj *, pdf_obj *)> compare = [&, entry = before](
+                                                                          pdf_obj *a, pdf_obj *b) {
                 for (int i = 0; i < pdf_array_len(ctx, a); ++i)
                     compare(pdf_array_get(ctx, a, i), pdf_array_get(ctx, b, i));
-                EXPECT_NEAR(pdf_to_real(ctx, a), pdf_to_real(ctx, b), 0.01) << before;
+                EXPECT_NEAR(pdf_to_real(ctx, a), pdf_to_real(ctx, b), 0.01) << entry;
             };
             for (int i = 0; i < pdf_dict_len(ctx, wanted); ++i)
                 compare(pdf_dict_get_val(ctx, wanted, i),
@@ -260,7 +261,8 @@ TEST_F(PdfAnnots, WithoutNumberOrLooksStayWhatTheyAre)
     open(writeFile("unnumbered.pdf",
         revisedPdf(readFile(PdfFile({ "1 1 1 rg" }, 100, 100).name),
             { { 3,
-                "<</Type/Page/Parent 2 0 R/Annots[<</Type/Annot/Subtype/Square/Rect[9 9 60 99]/IC[1 0 0]/F 4>>"
+                "<</Type/Page/Parent 2 0 R/Annots[<</Type/Annot/Subtype/Square/Rect[9 9 60 99]/IC[1 0 0]/F "
+                "4>>"
                 "<</Type/Annot/Subtype/Square/Rect[70 9 99 99]/IC[0 0 1]/F 4/KWAnnot(RectMask)>>]>>" } })));
     const std::string target = testFolder() + "/masked.pdf";
     EXPECT_EQ(ops->document_convert_range(doc, target.c_str(), "pdf", 1, "1", 0), KWPW_OK);

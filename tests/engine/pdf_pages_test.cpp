@@ -119,8 +119,7 @@ TEST(PdfPages, KeepAnswersWithWhatTheyAnswer)
 {
     const TestContext ctx;
     const Pdf target(ctx, 1, ""),
-        source(ctx, 1, "",
-            { "20 0 R 21 0 R<</Subtype/Text/Rect[9 9 29 29]/Contents(answered)/IRT 20 0 R>>" },
+        source(ctx, 1, "", { "20 0 R 21 0 R<</Subtype/Text/Rect[9 9 29 29]/Contents(answered)/IRT 20 0 R>>" },
             { "/Subtype/Text/Rect[9 9 29 29]/Contents(asked)/Popup 21 0 R",
                 "/Subtype/Popup/Rect[9 9 99 99]/Parent 20 0 R" }); // some stand on the page itself
     kw_pdf_import_pages(ctx, target, 1, source, { 1 });

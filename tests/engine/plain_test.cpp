@@ -1,5 +1,6 @@
 // What others could draw otherwise is drawn anew before the first seal, and found where somebody has signed
 // it.
+#include "engine/fitz/picture_profile.h"
 #include "engine/pdf/drawn_anew.h"
 #include "engine/pdf/plain.h"
 #include "tests/engine/pdf_file.h"
@@ -307,8 +308,7 @@ TEST(Plain, PagesStandBelowOurSeals)
                 { { 5, "<</Type/OCG/Name(a)>>" } }, "", "/OCProperties<</OCGs[5 0 R]/D<<>>>>") },
         { "a layer by its use",
             pageWith("/Properties<</L 5 0 R>>", "/OC /L BDC 0 g" + box + "EMC",
-                { { 5,
-                    "<</Type/OCG/Name(a)/Usage<</View<</ViewState/OFF>>/Print<</PrintState/OFF>>>>>>" } },
+                { { 5, "<</Type/OCG/Name(a)/Usage<</View<</ViewState/OFF>>/Print<</PrintState/OFF>>>>>>" } },
                 "",
                 "/OCProperties<</OCGs[5 0 R]/D<</AS[<</Event/View/Category[/View]/OCGs[5 0 R]>><</Event/Print"
                 "/Category[/Print]/OCGs[5 0 R]>>]>>>>") },
@@ -348,8 +348,8 @@ TEST(Plain, PagesOfHonestProgramsKeepTheirDrawing)
                      ">>>>",
                 "0 620 220 222 re W n /S sh",
                 { { 5,
-                    pdfStream("/FunctionType 0/Domain[0 1]/Range[0 1]/Size[1365]/BitsPerSample 8",
-                        shades) } }) },
+                    pdfStream(
+                        "/FunctionType 0/Domain[0 1]/Range[0 1]/Size[1365]/BitsPerSample 8", shades) } }) },
         { "a group that knocks out with one thing in it",
             pageWith("/XObject<</X 5 0 R>>/ExtGState<</G<</ca .4>>>>", "/G gs /X Do",
                 { { 5,
@@ -783,4 +783,27 @@ TEST(Plain, AnnotationsKeepTheirSizeOnThePage)
         ASSERT_EQ(document.sign(provider), KWPW_OK) << flag;
         EXPECT_EQ(document.verify(provider), flag.find("true") != std::string::npos ? "partly" : "0") << flag;
     }
+}
+
+// Browsers show later pictures, and darker ones, where a printer gets the first.
+TEST(Plain, PicturesOfPackagesStandStill)
+{
+    const TestContext ctx;
+    const auto moves = [&](const std::string &bytes) {
+        fz_buffer *file = fz_new_buffer_from_copied_data(
+            ctx, reinterpret_cast<const unsigned char *>(bytes.data()), bytes.size());
+        const bool found = kw_may_bring_profile(ctx, file) && kw_picture_moves(ctx, file);
+        fz_drop_buffer(ctx, file);
+        return found;
+    };
+    const std::string png = squarePicture(255, 0, 0);
+    const auto with = [&](const std::string &part) { return std::string(png).insert(33, part + "sum."); };
+    EXPECT_FALSE(moves(png));
+    EXPECT_TRUE(moves(with(std::string("\0\0\0\10acTL\0\0\0\2\0\0\0\0", 16))));
+    EXPECT_FALSE(moves(with(std::string("\0\0\0\4gAMA\0\0\xb1\x8f", 12))));
+    EXPECT_TRUE(moves(with(std::string("\0\0\0\4gAMA\0\0\7\xd0", 12))));
+    const std::string head = std::string("GIF89a\1\0\1\0\x80\0\0", 13) + "blackw",
+                      picture = std::string(",\0\0\0\0\1\0\1\0\0\2\2D\1\0", 15);
+    EXPECT_FALSE(moves(head + picture + ";" + std::string(12, '\0')));
+    EXPECT_TRUE(moves(head + picture + picture + ";" + std::string(12, '\0')));
 }

@@ -435,8 +435,7 @@ TEST(PreparedPdf, AWordForNothingCostsNoObjectPackedWithIt)
     provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
     const PdfFile file({ "1 1 1 rg", "1 1 1 rg" }, 210, 297);
     const std::string original = revisedPdf(readFile(file.name), { { 6, pdfStream("", green) } });
-    Signed document(
-        writeFile("nil.pdf", packed(original, "/N 2/First 9", "15 0 5 4 nil " + page(ownPage))));
+    Signed document(writeFile("nil.pdf", packed(original, "/N 2/First 9", "15 0 5 4 nil " + page(ownPage))));
     EXPECT_EQ(colorAt(document, 2, 50, 50), "090");
     ASSERT_EQ(document.sign(provider), KWPW_OK) << document.message();
     EXPECT_EQ(Signed(document.save("sealed.pdf")).verify(provider), "0");

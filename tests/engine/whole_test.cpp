@@ -266,6 +266,34 @@ TEST(Whole, AWordThatNoProgramWritesIsDamage)
     }
 }
 
+// Each white row takes one bit. Programs also write fewer rows than the picture has, and bytes behind the mark
+// that ends them.
+TEST(Whole, AFaxThatBreaksOffIsDamaged)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const std::string end = { 0, 0x10, 1 }, rows(90, '\xff'), half(45, '\xff');
+    const struct {
+        std::string fax;
+        const char *damage;
+    } cases[] = {
+        { rows + end, "" },
+        { half + end + std::string(40, 'x'), "" },
+        { half + "\2" + rows.substr(46) + end, "第 1 页有内容已损坏" },
+    };
+    const std::string picture = "/Type/XObject/Subtype/Image/Width 16/Height 720/BitsPerComponent 1/ColorSpace"
+                                "/DeviceGray/Filter/CCITTFaxDecode/DecodeParms<</K -1/Columns 16>>";
+    const PdfFile file({ "1 0 0 rg" }, 100, 100);
+    for (const auto &test : cases) {
+        Signed document(writeFile("fax.pdf",
+            revisedPdf(readFile(file.name),
+                { { 3, "<</Type/Page/Parent 2 0 R/Resources<</XObject<</I 9 0 R>>>>/Contents 8 0 R>>" },
+                    { 8, pdfStream("", "99 0 0 99 0 0 cm /I Do") }, { 9, pdfStream(picture, test.fax) } })));
+        EXPECT_EQ(document.sign(provider) == KWPW_OK, !*test.damage) << document.message();
+        EXPECT_EQ(kwpw_damage(document), test.damage);
+    }
+}
+
 // A transfer that takes bytes for text moves all places, and changes how long the streams are.
 TEST(Whole, APdfThatWasSentAsTextIsDamaged)
 {

@@ -8,6 +8,7 @@
 #include "base/ILog.h"
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocManager.h"
+#include "document/IKWDocTextManager.h"
 #include "document/IKWDocWatermarkManager.h"
 #include "tests/document/pdf_objects.h"
 #include "tests/reader/document_window.h"
@@ -145,7 +146,8 @@ TEST_F(DocumentWindow, noLogTellsWhatIsWrittenIntoADocument)
     IKWFixedChildFrame *frame = open(write("a.ofd", ofdOf({ "name" })));
     const QString salary = QStringLiteral("27517.00 yuan");
     EXPECT_TRUE(
-        frame->invoke("AddWaterMark", { 1, 1, salary, 100, 14, 0, false, 0, 0, "", "#000000", 0, 1.0 }).toBool());
+        frame->invoke("AddWaterMark", { 1, 1, salary, 100, 14, 0, false, 0, 0, "", "#000000", 0, 1.0 })
+            .toBool());
     frame->invoke("PrintWaterMark", { salary, "", 14, 0, 0, 0, 0 });
     frame->invoke("CreateSignature", { "", "0", "", 0, 0, salary, "" });
     frame->invoke("setOpeParam", { QString(R"({"header":"x","data":"%1"})").arg(salary) });
@@ -216,6 +218,24 @@ TEST_F(DocumentWindow, aMaskedLineHidesItsLargestLettersAndNoOtherLine)
         EXPECT_EQ(darkDots(secret), 0);
         EXPECT_EQ(darkDots(next), before);
     }
+}
+
+TEST_F(DocumentWindow, aMaskedWordInTwoLinesTakesNoOther)
+{
+    IKWFixedChildFrame *frame = open(write("broken.pdf",
+        pdfOfObjects(
+            { "<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 300 300]>>",
+                "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F<</Type/Font/Subtype/Type1"
+                "/BaseFont/Helvetica>>>>>>>>",
+                pdfStream("",
+                    "BT /F 12 Tf 40 200 Td (The usual layout is by de-) Tj 0 -15 Td (fault the first one) Tj "
+                    "ET") })));
+    EXPECT_EQ(frame->invoke("maskKeyWord", { "default", 0 }), true);
+    QString left;
+    for (const stTextChar &letter : frame->getDoc()->textManager()->getText(1))
+        left += QChar(ushort(letter.code));
+    EXPECT_TRUE(left.contains("usual layout") && left.contains("first one")) << left.toStdString();
+    EXPECT_FALSE(left.contains("fault")) << left.toStdString();
 }
 
 // Programs that read scans put their text there about: here narrower than the ink, and lower.

@@ -173,6 +173,16 @@ def many_pages(count=100000):
     return pdf().replace(b'/Kids[3 0 R]/Count 1', f'/Kids[{kids}]/Count {count}'.encode())
 
 
+def same_pages(count=9000):
+    """All draw the same, which takes a while."""
+    pages = ''.join(f'{i + 5} 0 R ' for i in range(count))
+    return pdf('/X Do ' * 30, f'/XObject<</X {count + 5} 0 R>>', [
+        '<</Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]/Contents 4 0 R'
+        f'/Resources<</XObject<</X {count + 5} 0 R>>>>>>'] * count
+        + [stream(FORM, '0 0 m 9 9 l 600 900 l ' * 9000 + 'f', True)], '').replace(
+            b'/Kids[3 0 R]/Count 1', f'/Kids[{pages}]/Count {count}'.encode())
+
+
 def nested_pages():
     return pdf(objects=tree(lambda kids: f'<</Type/Pages/Count 1000000000/Kids[{kids}3 0 R]>>')).replace(
         b'/Kids[3 0 R]/Count 1', b'/Kids[5 0 R]/Count 1000000000')
@@ -187,6 +197,9 @@ BOMBS = {
     'forms.pdf': lambda: pdf('/X Do', '/XObject<</X 5 0 R>>', [
         stream(f'{FORM}/Resources<</XObject<</X {i + 6} 0 R>>>>', '/X Do ' * 10) for i in range(20)]),
     'fields.pdf': lambda: pdf(objects=tree(lambda kids: f'<</FT/Tx/T(a)/Kids[{kids}]>>'), root=FIELDS),
+    'fields-deep.pdf': lambda: pdf(objects=chain(
+        lambda i, next: f'<</FT/Tx/T(a)/Parent {i - 1} 0 R' + (f'/Kids[{next} 0 R]' if next else '') + '>>',
+        12000), root=FIELDS),
     'names.pdf': lambda: pdf(objects=tree(lambda kids: f'<</Kids[{kids}]>>'),
         root='/Names<</Dests 5 0 R/EmbeddedFiles '
         '5 0 R/JavaScript 5 0 R>>/PageLabels 5 0 R/StructTreeRoot<</K 5 0 R'
@@ -230,6 +243,7 @@ BOMBS = {
         + 'a b ' * 200000 + ')>>']),
     'brackets.pdf': lambda: pdf(objects=['[' * 300000 + ']' * 300000], root='/Names 5 0 R'),
     'many-pages.pdf': many_pages,
+    'same-pages.pdf': lambda: same_pages(5000),
     'revisions.pdf': lambda: pdf() + b''.join(
         b'xref\n0 0\ntrailer\n<</Size 5/Root 1 0 R/Prev %d>>\nstartxref\n%d\n%%%%EOF\n' % (9,
         9) for _ in range(9000)),

@@ -559,6 +559,23 @@ static QVector<QRectF> lineOf(const QRectF &place, const stTextChars &text, cons
     return line;
 }
 
+// A word may go on in the next line, or column: each part has a place of its own.
+static QList<stTextChars> partsOf(const stTextChars &hit, const QTransform &level)
+{
+    QList<stTextChars> parts;
+    QRectF before;
+    for (const stTextChar &letter : hit) {
+        const QRectF here = level.mapRect(letter.rect);
+        const bool isBeside = here.top() < before.bottom() && here.bottom() > before.top(),
+                   isBelow = here.left() < before.right() && here.right() > before.left();
+        if (parts.isEmpty() || (!isBeside && !isBelow))
+            parts.append(stTextChars());
+        parts.last().append(letter);
+        before = here;
+    }
+    return parts;
+}
+
 bool KWAnnotFeature::maskKeyWord(const QString &keyword, int extent)
 {
     enum { Hit = 0, Line = 2, Page = 3 };
@@ -581,24 +598,28 @@ bool KWAnnotFeature::maskKeyWord(const QString &keyword, int extent)
             continue;
         const int page = hit.first().page;
         const QRectF whole(QPointF(), QSizeF(document()->pageSize(page)));
-        QRectF place = whole;
-        if (extent != Page) {
-            const QTransform level = levelFor(whole.size(), hit.first().turn);
-            const stTextChars letters = text->getText(page);
+        if (extent == Page) {
+            if (places.isEmpty() || places.last().first != page) // hits come in their order
+                places.append({ page, whole });
+            continue;
+        }
+        const QTransform level = levelFor(whole.size(), hit.first().turn);
+        const stTextChars letters = text->getText(page);
+        const QList<stTextChars> parts = partsOf(hit, level);
+        for (const stTextChars &part : parts) {
             QRectF word;
-            for (const stTextChar &character : hit)
+            for (const stTextChar &character : part)
                 word |= level.mapRect(character.rect);
             QVector<QRectF> covered = extent == Line ? lineOf(word, letters, level) : QVector<QRectF> { word };
             for (QRectF &letter : covered) // their tails hang lower than their line
                 letter.setBottom(letter.bottom() + letter.height() / 8);
-            place = withInk(
-                document(), page, level, covered, extent == Hit && endsWord(hit, letters, level));
+            const bool isLast = part.last().rect == hit.last().rect;
+            QRectF place = withInk(
+                document(), page, level, covered, extent == Hit && isLast && endsWord(hit, letters, level));
             if (extent == Line)
                 place = QRectF(0, place.top(), level.mapRect(whole).width(), place.height());
-            place = level.inverted().mapRect(place);
+            places.append({ page, level.inverted().mapRect(place) });
         }
-        if (extent != Page || places.isEmpty() || places.last().first != page) // hits come in their order
-            places.append({ page, place });
     }
     const bool done = !places.isEmpty() && annots()->addMasks(places, AnnotKeywordMask);
     if (!alive || !document())

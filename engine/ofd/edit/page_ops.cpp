@@ -16,6 +16,8 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <memory>
+#include <utility>
 
 namespace {
 
@@ -93,8 +95,14 @@ void forgetPart(fz_context *ctx, ofd_document *doc, const std::string &path)
     ofd_drop_entry(ctx, entry);
 }
 
-// Takes both trees over; annots may be null.
-int addPage(const PageList &list, ofd_xml *content, ofd_xml *annots, int id, int position)
+// Of which nobody else drops the elements, whatever is raised.
+struct Drop {
+    fz_context *ctx;
+    void operator()(ofd_xml *tree) const { kw_drop_xml_tree(ctx, tree); }
+};
+using Tree = std::unique_ptr<ofd_xml, Drop>;
+
+int addPage(const PageList &list, Tree content, Tree annots, int id, int position)
 {
     fz_context *ctx = list.ctx;
     ofd_document *doc = list.doc;
@@ -102,9 +110,10 @@ int addPage(const PageList &list, ofd_xml *content, ofd_xml *annots, int id, int
     const std::string path = newPartPath(ctx, doc, id, position, "Content.xml");
     const std::string notes = newPartPath(ctx, doc, id, position, "Annotation.xml");
     int code = content ? ofd_update_max_unit_id(ctx, doc) : int(OFD_ERROR_RESOURCE);
-    ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(), content));
-    ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, notes.c_str(), annots));
-    if (!code && annots && !ofd_list_annot_file(ctx, doc, id, notes))
+    const bool hasNotes = annots != nullptr;
+    ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(), content.release()));
+    ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, notes.c_str(), annots.release()));
+    if (!code && hasNotes && !ofd_list_annot_file(ctx, doc, id, notes))
         code = OFD_ERROR_NO_NODE;
     char text[16];
     snprintf(text, sizeof text, "%d", id);
@@ -176,13 +185,11 @@ void ofd_remove_seal_annots(fz_context *ctx, ofd_xml *annots)
 
 int ofd_add_page(fz_context *ctx, ofd_document *doc, ofd_xml *content, ofd_xml *annots, int id, int position)
 {
+    Tree page(content, { ctx }), notes(annots, { ctx });
     const PageList list(ctx, doc);
-    if (const char *fault = listFault(list)) {
-        kw_drop_xml_tree(ctx, content);
-        kw_drop_xml_tree(ctx, annots);
+    if (const char *fault = listFault(list))
         return refuse(ctx, "ofd_add_page", OFD_ERROR_NO_NODE, fault);
-    }
-    const int code = addPage(list, content, annots, id, position);
+    const int code = addPage(list, std::move(page), std::move(notes), id, position);
     ofd_update_version_files(ctx, doc);
     return code ? refuse(ctx, "ofd_add_page", code, "the page could not be made") : 0;
 }

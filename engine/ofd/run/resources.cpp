@@ -143,13 +143,12 @@ static bool searchFiles(fz_context *ctx, ofd_document *doc, const std::vector<st
     const char *list, const char *id, ofd_res *found)
 {
     for (const std::string &file : files) {
-        // The entry stays in the document's cache, so its elements outlive this reference.
         ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, file.c_str());
+        ofd_drop_entry(ctx, entry); // it stays in the document's cache, whatever is raised here
         found->missing = !entry && doc->progressive;
         found->element = entry && entry->xml ? findInFile(entry, list, id) : nullptr;
         if (found->element)
             found->base = setBase(doc, file, entry->xml);
-        ofd_drop_entry(ctx, entry);
         if (found->element || found->missing)
             return true;
     }

@@ -32,7 +32,7 @@ bool isOddFont(fz_context *ctx, ofd_document *doc, const std::string &path)
     return odd;
 }
 
-// A picture does so to those that pass over its colour profile. Few have one, and their head tells.
+// A picture does so to those that pass over its colour profile, or wait. Few have one, and their head tells.
 bool isOddPicture(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
     const ofd_zip_entry *stored = ofd_find_saved_part(doc, path).unchanged;
@@ -42,7 +42,7 @@ bool isOddPicture(fz_context *ctx, ofd_document *doc, const std::string &path)
     const bool may = !head || kw_may_bring_profile(ctx, head);
     fz_drop_buffer(ctx, head);
     fz_buffer *bytes = may ? ofd_read_entry_buffer(ctx, doc, path.c_str()) : nullptr;
-    const bool odd = bytes && kw_profile_hides_words(ctx, bytes);
+    const bool odd = bytes && (kw_picture_moves(ctx, bytes) || kw_profile_hides_words(ctx, bytes));
     fz_drop_buffer(ctx, bytes);
     return odd;
 }
@@ -200,7 +200,7 @@ struct Search {
                 if (isNew && font && isOddFont(ctx, doc, ofd_resource_part(ctx, doc, folder, font)))
                     doubt("字体中有两套字形", font);
                 if (isNew && picture && isOddPicture(ctx, doc, ofd_resource_part(ctx, doc, folder, picture)))
-                    doubt("图片的颜色配置改变了内容", picture);
+                    doubt("图片会变化，或颜色配置改变了内容", picture);
             }
     }
 };

@@ -11,6 +11,7 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/sealed.h"
+#include "engine/ofd/run/resources.h"
 #include "engine/ofd/sign/parts.h"
 #include "engine/ofd/write/version_files.h"
 
@@ -353,29 +354,35 @@ void deleteUnused(fz_context *ctx, ofd_document *doc)
     doc->deleted_resources.clear();
 }
 
-void addWords(ofd_xml *node, const char *font, std::multiset<std::string> *words)
+using Words = std::multiset<std::pair<std::string, std::string>>; // with the ID of their font
+
+void addWords(ofd_xml *node, const char *font, Words *words)
 {
     const char *const own = fz_xml_att(node, "Font"), *const text = kw_xml_get_text(node);
     if (text && fz_xml_is_tag(node, "TextCode"))
-        words->insert(std::string(font) + " " + text);
+        words->emplace(font, text);
     for (ofd_xml *child = fz_xml_down(node); child; child = fz_xml_next(child))
         addWords(child, own ? own : font, words);
 }
 
-// Whether the archive has more of them in the part.
+// Whether the archive has more of them in the part, of fonts that the package brings along.
 bool losesWords(fz_context *ctx, ofd_document *doc, const ofd_entry &entry)
 {
     fz_buffer *const stored = ofd_is_xml_name(entry.path.c_str())
         ? ofd_read_stored_part(ctx, doc, entry.path.c_str())
         : nullptr;
     ofd_xml *const before = stored ? ofd_parse_bytes(ctx, stored->data, stored->len) : nullptr;
-    std::multiset<std::string> had, has;
+    Words had, has, lost;
     addWords(before, "", &had);
     if (entry.state != ENTRY_DELETED)
         addWords(entry.xml, "", &has);
     kw_drop_xml_tree(ctx, before);
     fz_drop_buffer(ctx, stored);
-    return !std::includes(has.begin(), has.end(), had.begin(), had.end());
+    std::set_difference(had.begin(), had.end(), has.begin(), has.end(), std::inserter(lost, lost.end()));
+    return std::any_of(lost.begin(), lost.end(), [=](const auto &word) {
+        const ofd_res font = ofd_look_up_res(ctx, doc, nullptr, "Fonts", word.first.c_str());
+        return fz_xml_find_down(font.element, "FontFile");
+    });
 }
 
 // Who goes on revising the text may need any of its letters again.
@@ -509,13 +516,17 @@ bool ofd_has_lost_words(fz_context *ctx, ofd_document *doc)
 {
     if (!isKnown(doc))
         return false;
-    bool lost = false;
-    for (const ofd_entry *entry : doc->entries)
-        if (entry->state == ENTRY_DELETED)
-            lost = lost || losesWords(ctx, doc, *entry);
-        else if (entry->state == ENTRY_CHANGED && !doc->idle_letters)
-            doc->idle_letters = losesWords(ctx, doc, *entry);
-    return lost || (doc->idle_letters && !isBeingRevised(ctx, doc));
+    bool lost = false, revised = doc->idle_letters;
+    for (size_t i = 0; i < doc->entries.size(); ++i) { // looking for fonts adds some
+        const ofd_entry &entry = *doc->entries[i];
+        if (entry.state == ENTRY_DELETED)
+            lost = lost || losesWords(ctx, doc, entry);
+        else if (entry.state == ENTRY_CHANGED)
+            revised = revised || losesWords(ctx, doc, entry);
+    }
+    const bool waits = revised && isBeingRevised(ctx, doc); // for the last mark to go
+    doc->idle_letters |= waits;
+    return lost || (revised && !waits);
 }
 
 std::vector<std::string> ofd_readable_parts(fz_context *ctx, ofd_document *doc)

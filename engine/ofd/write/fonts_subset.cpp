@@ -6,6 +6,7 @@
 #include "engine/fitz/font_rules.h"
 #include "engine/fitz/font_subset.h"
 #include "engine/fitz/letter_shape.h"
+#include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"
@@ -24,21 +25,16 @@
 #include FT_FREETYPE_H
 #include FT_TRUETYPE_TABLES_H
 
-// Null among the fonts stands for those of single pages: they may be in the same files.
-static void noteTexts(
-    fz_context *ctx, ofd_document *doc, ofd_xml *node, fz_device *device, kw_shown_glyphs *glyphs)
+static void noteTexts(fz_context *ctx, ofd_document *doc, ofd_xml *node, fz_device *device)
 {
     for (ofd_xml *child = fz_xml_down(node); child; child = fz_xml_next(child))
-        noteTexts(ctx, doc, child, device, glyphs);
-    const char *id = fz_xml_att(node, "Font");
-    if (!id)
+        noteTexts(ctx, doc, child, device);
+    if (!fz_xml_att(node, "Font"))
         return;
     fz_text *text = nullptr;
     fz_var(text);
     fz_try(ctx)
     {
-        if (!ofd_load_font_res(ctx, doc, nullptr, id)->id)
-            glyphs->emplace(nullptr, kw_glyph_map());
         text = ofd_new_text(ctx, doc, nullptr, node);
         fz_ignore_text(ctx, device, text, fz_identity);
     }
@@ -74,7 +70,7 @@ static void noteGlyphs(fz_context *ctx, ofd_document *doc, kw_shown_glyphs *glyp
                                                              : nullptr;
             if (lists && entry)
                 noteLists(entry->xml, ofd_part_name(doc, part), lists);
-            fz_try(ctx) noteTexts(ctx, doc, entry ? entry->xml : nullptr, device, glyphs);
+            fz_try(ctx) noteTexts(ctx, doc, entry ? entry->xml : nullptr, device);
             fz_always(ctx) ofd_drop_entry(ctx, entry);
             fz_catch(ctx) fz_rethrow(ctx);
         }
@@ -225,6 +221,8 @@ struct ofd_cut {
     std::map<std::string, Cut> fonts;                   // by their IDs
     std::unordered_map<std::string, fz_buffer *> files; // by ofd_part_name
     Lists lists;                                        // that name such fonts
+    std::unordered_set<std::string> own; // IDs and files of fonts that single pages list for themselves
+    bool noted = false;
 };
 
 namespace {
@@ -355,6 +353,30 @@ std::string fontPart(
     return ofd_part_name(doc, ofd_resource_part(ctx, doc, ofd_resource_base(file, entry->xml), name));
 }
 
+void noteOwnFonts(fz_context *ctx, ofd_document *doc, std::unordered_set<std::string> *own)
+{
+    std::vector<std::string> pages;
+    for (const fixpage *fix : doc->pages)
+        pages.push_back(fix->path);
+    for (const ofd_template_page &page : doc->templates)
+        pages.push_back(ofd_template_path(ctx, doc, std::to_string(page.id).c_str()));
+    for (const std::string &page : pages)
+        for (const std::string &name :
+            std::vector<std::string>(ofd_facts_of(ctx, doc, page).page_resources)) {
+            const std::string file = ofd_part_path(ctx, doc, ofd_path_folder(page), name.c_str());
+            const ofd_tree tree(ctx, doc, file);
+            for (ofd_xml *font : kw_xml_children(fz_xml_find_down(tree.root, "Fonts"), "Font")) {
+                const char *const id = fz_xml_att(font, "ID"),
+                                  *const part = kw_xml_get_text(fz_xml_find_down(font, "FontFile"));
+                if (id)
+                    own->insert(id);
+                if (part)
+                    own->insert(ofd_part_name(
+                        doc, ofd_resource_part(ctx, doc, ofd_resource_base(file, tree.root), part)));
+            }
+        }
+}
+
 void cutFontsOf(
     fz_context *ctx, ofd_document *doc, const std::string &file, kw_shown_glyphs *glyphs, ofd_cut *letters)
 {
@@ -368,11 +390,15 @@ void cutFontsOf(
             const ofd_font_res *font = id && name ? ofd_load_font_res(ctx, doc, nullptr, id) : nullptr;
             if (!font || !font->embedded || isFixed(ctx, doc, fontPart(ctx, doc, file, entry, name)))
                 continue;
-            if (glyphs->empty())
+            if (!std::exchange(letters->noted, true)) {
+                noteOwnFonts(ctx, doc, &letters->own);
                 noteGlyphs(ctx, doc, glyphs, &letters->lists);
+            }
+            if (letters->own.count(id) || letters->own.count(fontPart(ctx, doc, file, entry, name)))
+                continue; // what shows of them, only these pages know
             Cut *const cut = &letters->fonts[id];
             cut->font = font;
-            fz_buffer *const bytes = glyphs->count(nullptr) ? nullptr : newCutFont(ctx, cut, glyphs);
+            fz_buffer *const bytes = newCutFont(ctx, cut, glyphs);
             if (!bytes) {
                 letters->fonts.erase(id);
                 continue;
