@@ -558,7 +558,29 @@ struct Search {
             const float width = pdf_array_get_real(ctx, bounds, i) - pdf_array_get_real(ctx, bounds, i - 1);
             isOdd = isOdd || (width > 0 && width < step);
         }
-        return isOdd;
+        return isOdd || jumps(function, colours);
+    }
+
+    // Whether it has more samples than there are places, and some of their neighbours differ.
+    bool jumps(pdf_obj *function, int colours)
+    {
+        const int samples = pdf_array_get_int(ctx, get(function, "Size"), 0), places = 256;
+        const float begin = pdf_array_get_real(ctx, get(function, "Domain"), 0),
+                    length = pdf_array_get_real(ctx, get(function, "Domain"), 1) - begin;
+        return samples > places
+            && kw_with(
+                ctx, pdf_load_function(ctx, function, 1, colours), pdf_drop_function, [=](pdf_function *all) {
+                    float last[FZ_MAX_COLORS] = {}, now[FZ_MAX_COLORS] = {};
+                    bool found = false;
+                    for (int i = 0; i < samples && !found; ++i) {
+                        const float place = begin + length * float(i) / float(samples - 1);
+                        pdf_eval_function(ctx, all, &place, 1, now, colours);
+                        for (int c = 0; c < colours; ++c)
+                            found = found || (i && std::fabs(now[c] - last[c]) > 0.1f);
+                        std::copy_n(now, colours, last);
+                    }
+                    return found;
+                });
     }
 
     bool changesByChance(pdf_obj *file)
