@@ -75,11 +75,6 @@ const row rows[] = {
     { KIND_ANNOT, "P Parent Popup IRT M NM CreationDate Lang", USE_DESCRIBES, KIND_DATA },
     { KIND_ANNOT, "StructParent PieceInfo", USE_PRIVATE, KIND_DATA },
     { KIND_LOOKS, "*", USE_SHOWS, KIND_LOOKS },
-    // 12.5.6.2: what reviewers write, and what belongs to that
-    { KIND_ANNOT_TYPES,
-        "Text FreeText Line Square Circle Polygon PolyLine Highlight Underline Squiggly StrikeOut Caret Ink "
-        "Stamp FileAttachment Sound Redact Projection Popup Link",
-        USE_COMMENTS, KIND_ANNOT },
     // 12.7.4 and 12.5.6.19: ground and border are the author's, a picture is what somebody has chosen
     { KIND_FIELD, "V RV I TI AS", USE_FILLED_IN, KIND_SIGNATURE },
     { KIND_FIELD, "AP", USE_FILLED_IN, KIND_LOOKS },

@@ -12,7 +12,6 @@ enum kw_pdf_use {
     USE_ASKED,     // the same, where a drawing asks for it by its name
     USE_APART,     // the same, but others may add to it: a rule of its own compares it
     USE_FILLED_IN, // by whoever gets the form
-    USE_COMMENTS,  // whoever reads it may add such
     USE_ATTACHES,  // files
     USE_LEADS,     // somewhere, for those who click
     USE_DESCRIBES, // for programs that search, sort, edit or read aloud; or names what stands above
@@ -29,7 +28,6 @@ enum kw_pdf_kind { // of dictionaries, and of lists of them
     KIND_ANNOT,
     KIND_FIELD, // has all that annotations have, too
     KIND_GROUND,
-    KIND_ANNOT_TYPES,
     KIND_LOOKS,
     KIND_SIGNATURE,
     KIND_OUTLINE,

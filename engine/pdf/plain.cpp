@@ -558,7 +558,29 @@ struct Search {
             const float width = pdf_array_get_real(ctx, bounds, i) - pdf_array_get_real(ctx, bounds, i - 1);
             isOdd = isOdd || (width > 0 && width < step);
         }
-        return isOdd;
+        return isOdd || jumps(function, colours);
+    }
+
+    // Whether it has more samples than there are places, and some of their neighbours differ.
+    bool jumps(pdf_obj *function, int colours)
+    {
+        const int samples = pdf_array_get_int(ctx, get(function, "Size"), 0), places = 256;
+        const float begin = pdf_array_get_real(ctx, get(function, "Domain"), 0),
+                    length = pdf_array_get_real(ctx, get(function, "Domain"), 1) - begin;
+        return samples > places
+            && kw_with(
+                ctx, pdf_load_function(ctx, function, 1, colours), pdf_drop_function, [=](pdf_function *all) {
+                    float last[FZ_MAX_COLORS] = {}, now[FZ_MAX_COLORS] = {};
+                    bool found = false;
+                    for (int i = 0; i < samples && !found; ++i) {
+                        const float place = begin + length * float(i) / float(samples - 1);
+                        pdf_eval_function(ctx, all, &place, 1, now, colours);
+                        for (int c = 0; c < colours; ++c)
+                            found = found || (i && std::fabs(now[c] - last[c]) > 0.1f);
+                        std::copy_n(now, colours, last);
+                    }
+                    return found;
+                });
     }
 
     bool changesByChance(pdf_obj *file)
@@ -769,7 +791,8 @@ struct Search {
 const Kind kinds[] = {
     // 7.3.8
     { "Stream", "数据",
-        "Length:* "
+        "Length:* Type:* Name:* Intent:* Interpolate:* Metadata:* PieceInfo:* LastModified:* StructParent:* "
+        "StructParents:* ID:* AF:* Measure:* PtData:* "
         "Filter:/FlateDecode/LZWDecode/RunLengthDecode/ASCIIHexDecode/ASCII85Decode/DCTDecode/JPXDecode/"
         "JBIG2Decode/CCITTFaxDecode/|[**] DecodeParms:[*Packing]|Packing DL:* F:- FFilter:- FDecodeParms:-" },
     { "Packing", "数据", "~ColorTransform:- ~DamagedRowsBeforeError:=0 *:*" },
@@ -806,29 +829,24 @@ const Kind kinds[] = {
     { "Group", "透明组", "Type:* S:/Transparency/ CS:ColorSpace I:b ~K:b" },
     // 8.10.2, 8.7.3 and 9.6.4
     { "XObject", "图形",
-        "Type:* ~Subtype:/Form/ FormType:n BBox!:[4n] Matrix:[6n] Resources:Resources Group:Group "
-        "OC:Properties "
-        "Name:* Metadata:* PieceInfo:* LastModified:* StructParent:* StructParents:* AF:* Measure:* "
-        "PtData:* Interpolate:*",
+        "~Subtype:/Form/ FormType:n BBox!:[4n] Matrix:[6n] Resources:Resources Group:Group OC:Properties",
         DRAWN_FORM },
     { "Pattern", "图案",
-        "Type:* PatternType:n PaintType!:=12 TilingType!:=123 BBox!:[4n] XStep!:n YStep!:n Matrix:[6n] "
+        "PatternType:n PaintType!:=12 TilingType!:=123 BBox!:[4n] XStep!:n YStep!:n Matrix:[6n] "
         "Resources:Resources",
         DRAWN_CELL, &Search::judgeTile },
     { "Letter", "字形", "*:*", DRAWN_LETTER },
     // 8.9.5 and 8.6
     { "Image", "图片",
-        "Type:* Subtype:/Image/ Width!:i Height!:i ColorSpace:ColorSpace BitsPerComponent:=1248@ Intent:* "
-        "ImageMask:0 Mask:[*i]|Stencil Decode:[*n] Interpolate:* SMask:Softmask ~SMaskInData:=0 Name:* "
-        "StructParent:* ID:* Metadata:* OC:Properties AF:* Measure:* PtData:*",
+        "Subtype:/Image/ Width!:i Height!:i ColorSpace:ColorSpace BitsPerComponent:=1248@ ImageMask:0 "
+        "Mask:[*i]|Stencil Decode:[*n] SMask:Softmask ~SMaskInData:=0 OC:Properties",
         -1, &Search::judgePicture },
     { "Stencil", "图片",
-        "Type:* Subtype:/Image/ Width!:i Height!:i ~BitsPerComponent:=1 Intent:* ImageMask!:b Decode:[2n] "
-        "Interpolate:* Name:* StructParent:* ID:* Metadata:* OC:Properties",
-        -1, &Search::judgePicture },
+        "Subtype:/Image/ Width!:i Height!:i ~BitsPerComponent:=1 ImageMask!:b Decode:[2n] OC:Properties", -1,
+        &Search::judgePicture },
     { "Softmask", "蒙版",
-        "Type:* Subtype:/Image/ Width!:i Height!:i ~ColorSpace:/DeviceGray/ BitsPerComponent:=1248@ Intent:* "
-        "ImageMask:0 Decode:[2n] Interpolate:* Matte:[*n] Name:* StructParent:* ID:* Metadata:*",
+        "Subtype:/Image/ Width!:i Height!:i ~ColorSpace:/DeviceGray/ BitsPerComponent:=1248@ ImageMask:0 "
+        "Decode:[2n] Matte:[*n]",
         -1, &Search::judgePicture },
     { "ColorSpace", "颜色空间", "*:*", -1, &Search::judgeColour },
     { "Profile", "颜色配置文件", "~Range:[*=01] *:*" },

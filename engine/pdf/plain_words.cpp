@@ -83,22 +83,16 @@ constexpr uint32_t keyOf(std::string_view word)
 
 const Operator *findOperator(uint32_t key)
 {
-    const auto placeOf = [](uint32_t word) { return size_t(word * 2654435761u >> 22); };
-    static const auto all = [=] {
-        std::array<std::pair<uint32_t, const Operator *>, 1024> table = {};
+    static const size_t places = 474; // where no two operators meet
+    static const auto all = [] {
+        std::array<std::pair<uint32_t, const Operator *>, places> table = {};
         for (const Operator &each : operators)
-            for (const std::string_view name : kw_split(each.names, ' ')) {
-                size_t place = placeOf(keyOf(name));
-                while (table[place].first)
-                    place = (place + 1) % table.size();
-                table[place] = { keyOf(name), &each };
-            }
+            for (const std::string_view name : kw_split(each.names, ' '))
+                table[keyOf(name) % places] = { keyOf(name), &each };
         return table;
     }();
-    size_t place = placeOf(key);
-    while (all[place].first && all[place].first != key)
-        place = (place + 1) % all.size();
-    return all[place].second;
+    const auto &[known, found] = all[key % places];
+    return known == key ? found : nullptr;
 }
 
 // "66&667" and "4s" are no slips of programs, as "0.-5", "1,5" and "1e-5" are.

@@ -153,18 +153,16 @@ bool sameBytes(fz_context *ctx, const comparison *all, pdf_obj *older, pdf_obj *
     if (old == now && !isTouched(ctx, all, now)
         && pdf_dict_get_int(ctx, older, PDF_NAME(Length)) == pdf_dict_get_int(ctx, newer, PDF_NAME(Length)))
         return true;
+    const auto textOf = [](const fz_buffer *bytes) { // a repair adds the end of the line
+        std::string_view text(reinterpret_cast<const char *>(bytes->data), bytes->len);
+        for (int i = 0; i < 2 && !text.empty() && (text.back() == '\r' || text.back() == '\n'); ++i)
+            text.remove_suffix(1);
+        return text;
+    };
     return kw_with(
         ctx, pdf_load_raw_stream_number(ctx, all->old, old), fz_drop_buffer, [=](fz_buffer *first) {
-            return kw_with(
-                ctx, pdf_load_raw_stream_number(ctx, all->now, now), fz_drop_buffer, [=](fz_buffer *second) {
-                    const std::string_view one(reinterpret_cast<char *>(first->data), first->len),
-                        other(reinterpret_cast<char *>(second->data), second->len),
-                        &longer = one.size() > other.size() ? one : other;
-                    const size_t length = std::min(one.size(), other.size());
-                    return one.substr(0, length) == other.substr(0, length) // a repair adds the line's end
-                        && longer.size() <= length + 2
-                        && longer.find_first_not_of("\r\n", length) == one.npos;
-                });
+            return kw_with(ctx, pdf_load_raw_stream_number(ctx, all->now, now), fz_drop_buffer,
+                [=](fz_buffer *second) { return textOf(first) == textOf(second); });
         });
 }
 
@@ -354,14 +352,8 @@ int judgeNewAnnot(fz_context *ctx, comparison *all, pdf_obj *annot)
 {
     if (all->rights.closes && hasPlace(ctx, annot))
         return PDF_PAGES_CHANGED;
-    if (all->rights.takes_comments && !isWidget(ctx, annot) && !pdf_dict_get(ctx, annot, PDF_NAME(FT))) {
-        if (pdf_to_num(ctx, annot) && kw_pdf_only_hides(ctx, all->now, annot))
-            return PDF_MASKED;
-        const char *type = pdf_dict_get_name(ctx, annot, PDF_NAME(Subtype));
-        if (!pdf_to_num(ctx, annot) || kw_pdf_entry_of(KIND_ANNOT_TYPES, type).use != USE_COMMENTS)
-            return PDF_PAGES_CHANGED;
-        return PDF_COMMENTED;
-    }
+    if (all->rights.takes_comments && !isWidget(ctx, annot) && !pdf_dict_get(ctx, annot, PDF_NAME(FT)))
+        return pdf_to_num(ctx, annot) && kw_pdf_only_hides(ctx, all->now, annot) ? PDF_MASKED : PDF_COMMENTED;
     if (isSigned(ctx, annot))
         return judgeSignature(ctx, all, annot);
     if (!isSignatureField(ctx, annot) || pdf_dict_get(ctx, annot, PDF_NAME(AP)))
@@ -457,15 +449,19 @@ int compareForms(fz_context *ctx, comparison *all)
     const auto differs = [&](pdf_obj *key, kw_pdf_kind kind) {
         return compare(ctx, all, pdf_dict_get(ctx, old, key), pdf_dict_get(ctx, now, key), kind) != 0;
     };
-    const bool text = differs(PDF_NAME(DA), KIND_DATA) || differs(PDF_NAME(Q), KIND_DATA),
+    const bool says = pdf_dict_get(ctx, now, PDF_NAME(DA)), // some signers take that away: nothing looks so
+        text = differs(PDF_NAME(DA), KIND_DATA)
+        || pdf_dict_get_int(ctx, old, PDF_NAME(Q)) != pdf_dict_get_int(ctx, now, PDF_NAME(Q)),
                any = differs(PDF_NAME(DR), KIND_RESOURCES) || text;
     for (int i = any ? pdf_count_pages(ctx, all->now) - 1 : -1; i >= 0; --i) {
         pdf_obj *const annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, all->now, i), PDF_NAME(Annots));
         for (int k = 0; k < pdf_array_len(ctx, annots); ++k) {
             pdf_obj *const annot = pdf_array_get(ctx, annots, k);
-            const bool isField = isWidget(ctx, annot) && !isSignatureField(ctx, annot);
-            if ((isField || pdf_dict_get(ctx, annot, PDF_NAME(DA)))
-                && (!pdf_dict_getp(ctx, annot, "AP/N") || (isField && drawsValues(ctx, all->now))))
+            const bool isField = isWidget(ctx, annot) && !isSignatureField(ctx, annot),
+                       isOwn = pdf_dict_get_inheritable(ctx, annot, PDF_NAME(DA));
+            if ((isField || isOwn)
+                && (!pdf_dict_getp(ctx, annot, "AP/N") || (isField && drawsValues(ctx, all->now))
+                    || (text && says && !isOwn)))
                 return PDF_PAGES_CHANGED;
         }
     }

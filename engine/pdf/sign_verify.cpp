@@ -334,6 +334,29 @@ int64_t stampedSince(ofd_provider *provider, const kw_pdf_checked_values *checke
     return first;
 }
 
+// Whoever protects a document can have each password lead to a key of its own, and so to other pages. The
+// rights are kept under the true one (ISO 32000-2, 7.6.4.4.12).
+bool hasOtherKeys(fz_context *ctx, pdf_document *pdf)
+{
+    pdf_crypt *crypt = kw_pdf_crypt(pdf);
+    if (!crypt || pdf_crypt_revision(ctx, crypt) < 5)
+        return false;
+    pdf_obj *protection = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Encrypt)), *own = nullptr;
+    if (const int number = pdf_to_num(ctx, protection)) // its strings are not encrypted
+        own = pdf_load_unencrypted_object(ctx, pdf, number);
+    protection = own ? own : protection; // packed ones never are
+    size_t length = 0;
+    const char *sealed = pdf_to_string(ctx, pdf_dict_get(ctx, protection, PDF_NAME(Perms)), &length);
+    unsigned char plain[16] = {}, start[16] = {};
+    fz_aes aes;
+    if (length >= sizeof plain && !fz_aes_setkey_dec(&aes, pdf_crypt_key(ctx, crypt), 256))
+        fz_aes_crypt_cbc(&aes, FZ_AES_DECRYPT, sizeof plain, start,
+            reinterpret_cast<const unsigned char *>(sealed), plain);
+    pdf_drop_obj(ctx, own);
+    const unsigned rights = plain[0] | plain[1] << 8 | plain[2] << 16 | unsigned(plain[3]) << 24;
+    return memcmp(plain + 9, "adb", 3) != 0 || rights != unsigned(pdf_crypt_permissions(ctx, crypt));
+}
+
 kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf)
 {
     const auto checked = new kw_pdf_checked_values{ fz_keep_stream(ctx, pdf->file), {}, {}, {} };
@@ -349,6 +372,8 @@ kw_pdf_checked_values *newValues(fz_context *ctx, pdf_document *pdf)
             kw_pdf_settle(ctx, pdf, &places);
         for (const auto &[rule, object] : places.doubts)
             found->push_back({ OTHER_READING, rule, object ? "对象 " + std::to_string(object) : "" });
+        if (hasOtherKeys(ctx, pdf))
+            found->push_back({ OTHER_READING, "不同的口令打开不同的内容" });
         if (!kw_pdf_has_proper_pages(ctx, pdf))
             found->push_back({ OTHER_READING, "页面列表不符合 PDF 标准" });
     });

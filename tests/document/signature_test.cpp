@@ -436,7 +436,7 @@ TEST(Signatures, PdfIsNotRepaintedAfterSigning)
     } cases[] = {
         { "a drawing named like a way back", revised(good, 50, drawing("XObject", white)), "3:1" },
         { "a drawing that calls itself a page", revised(good, 51, drawing("Page", white)), "3:1" },
-        { "an attachment", revised(good, 52, drawing("EmbeddedFile", white)), "3:1" },
+        { "an attachment", revised(good, 52, drawing("EmbeddedFile", white)), "2:1" },
         { "an empty field", withField(large + "/Subtype/Widget"), "1:1" },
         { "a field without a signature", withField(large + "/Subtype/Widget/V 5/AP<</N 60 0 R>>"), "3:1" },
         { "another's signature", withField(large + "/Subtype/Widget/V 61 0 R/AP<</N 60 0 R>>"), "3:1 3:2" },
@@ -500,10 +500,10 @@ TEST(Signatures, PdfFormsAndAnnotationsStayAsTheyWereSigned)
     } cases[] = {
         { "as it was", good, "1:1" },
         { "a form with another entry", withForm("/SigFlags", "/Q 0/SigFlags"), "1:1" },
-        { "values in place of looks", withForm("/SigFlags", "/NeedAppearances true/SigFlags"), "3:1" },
+        { "values in place of looks", withForm("/SigFlags", "/NeedAppearances true/SigFlags"), "2:1" },
         { "white text", withForm("0 g", "1 g"), "3:1" },
         { "another order", revised(good, 6, page(7, "54 0 R 53 0 R")), "3:1" },
-        { "the lower one once more", revised(good, 6, page(7, "53 0 R 54 0 R 53 0 R")), "3:1" },
+        { "the lower one once more", revised(good, 6, page(7, "53 0 R 54 0 R 53 0 R")), "2:1" },
         { "a place for a signature", revised(place, 6, page(7, "53 0 R 54 0 R 60 0 R")), "1:1" },
     };
     const QImage before = file.document->getPageImage(2, QRectF());
