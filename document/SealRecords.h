@@ -31,7 +31,7 @@ enum SealPlacement {
 struct stSealData {                           // a chosen seal and where it goes
     ofd_sign_interface *oesEntries = nullptr; // the provider that signs
     int closedSeal = 0; // 1: covers every file of the package, so nothing can be signed after it
-    std::function<bool()> mayBeDoubtful; // asks the user where a check would call the seal doubtful at once
+    std::function<bool()> mayBeDoubtful; // asks the user where the page shows a part of the seal
     int sealIndex = 0;                   // in the provider's seal list
     int kind = 0;                        // 0 ordinary, 1 cross-page, 2 keyword
     QByteArray sealData;                 // the seal structure

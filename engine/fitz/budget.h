@@ -22,7 +22,7 @@ bool kw_was_refused(); // for who would remember what was read as damaged
 
 void kw_read_file_of(int64_t bytes); // the operation reads another file
 void kw_make_pixels(int64_t count);  // it was asked for a picture that large
-void kw_begin_part();                // such as another page, which has some time of its own
+void kw_begin_part();                // such as another page: of a large file each has some time of its own
 void kw_hold_lock(int count);        // of MuPDF's, by this thread: nothing is raised past them
 void kw_destroy_objects(int count);  // an error passes them: nothing else is raised, nor refused
 

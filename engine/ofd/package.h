@@ -32,6 +32,7 @@ struct ofd_page_objects;  // edit/objects.h
 struct ofd_snapshot;      // edit/history.h
 struct ofd_history;
 struct ofd_cut; // write/fonts_subset.h
+struct ofd_stored_letters;
 
 // ---- package parts (read/entry.h) ----
 
@@ -187,6 +188,7 @@ struct ofd_document {
     std::unordered_set<std::string> deleted_uses, deleted_resources;
     bool idle_letters; // fonts may have some that no text shows, as the archive's words don't tell
     ofd_cut *cut;      // while it is written
+    ofd_stored_letters *stored_letters; // for the next time
     std::vector<ofd_left_out> left_out; // then, too
     // While a sorted copy is made: the parts in the order of reading, an empty name behind each page.
     std::vector<std::string> *read_log;
@@ -223,6 +225,7 @@ void ofd_drop_font_list(fz_context *ctx, ofd_document *doc);
 void ofd_drop_outlines(fz_context *ctx, pagewell *body); // bookmarks, too
 void ofd_drop_page_objects(ofd_page *page);
 void ofd_history_drop(fz_context *ctx, ofd_document *doc);
+void ofd_drop_stored_letters(fz_context *ctx, ofd_document *doc);
 // Before a part of the package changes, while something records.
 void ofd_record_part(fz_context *ctx, ofd_document *doc, const std::string &path);
 // While fonts are written with fewer letters: whether that changes the part, and what is written of it in

@@ -74,7 +74,25 @@ struct SealOperation {
     }
     void placeOn(const std::vector<int> &pages)
     {
-        request.stamps = ofd_place_on_pages(doc->kind->sheets(doc->ctx, doc), place, pages);
+        request.stamps = ofd_place_on_pages(sheets(), place, pages);
+    }
+    // They notice a seal that its page hardly shows, though it has room for it. Parts of one are as they should
+    // be.
+    ofd_sheets sheets()
+    {
+        const float nearly = 0.9f;
+        const ofd_sheets all = doc->kind->sheets(doc->ctx, doc);
+        ofd_sheets noticing = all;
+        noticing.stamp = [=](int page, const ofd_box &seal, bool own) {
+            const ofd_box sheet = ofd_rect_box(all.box(page, own)),
+                          part = ofd_rect_box(fz_intersect_rect(ofd_box_rect(seal), ofd_box_rect(sheet)));
+            isCut = isCut
+                || (!own
+                    && (part.w * part.h < nearly * std::min(seal.w, sheet.w) * std::min(seal.h, sheet.h)
+                        || (seal.w > sheet.w && seal.h > sheet.h)));
+            return all.stamp(page, seal, own);
+        };
+        return noticing;
     }
     kwpw_result sign()
     {
@@ -83,8 +101,7 @@ struct SealOperation {
             doc->last_error = "封闭章只能加盖在 OFD 文档上";
             return KWPW_SIGN_FAILED;
         }
-        if (params && params->sound_only && kwpw_has(doc, &kwpw_kind::would_show_seal)
-            && !doc->kind->would_show_seal(doc->ctx, doc, request))
+        if (params && params->sound_only && isCut)
             return KWPW_SEAL_UNSEEN;
         request.document_name = doc->file_name;
         return ::sign(doc, &provider, request);
@@ -95,6 +112,7 @@ struct SealOperation {
     ofd_sign_request request;
     ofd_stamp_request place;
     kwpw_result result;
+    bool isCut = false;
 };
 
 } // namespace
@@ -161,7 +179,7 @@ kwpw_result kwpw_sign_keyword(kwpw_document *doc, const ofd_sign_interface *prov
     operation.request.clipped = true;
     const std::vector<int> list = operation.pages(pages);
     operation.request.stamps = ofd_place_on_keyword(
-        doc->kind->sheets(doc->ctx, doc), operation.place, keyword, list, first_only != 0);
+        operation.sheets(), operation.place, keyword, list, first_only != 0);
     return operation.sign();
 }
 

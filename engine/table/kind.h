@@ -147,7 +147,6 @@ struct kwpw_kind {
     // Why else a seal would be in doubt from its first moment, in words for the user; null when it would not.
     // It may raise.
     const char *(*sealing_doubt)(fz_context *ctx, kwpw_document *doc);
-    bool (*would_show_seal)(fz_context *ctx, kwpw_document *doc, const ofd_sign_request &request);
     kwpw_result (*digest_ahead)(kwpw_document *doc, int signature, kwpw_lock *lock); // lends it
     bool takes_verdicts; // of callers, who then say which signatures are crossed
 

@@ -340,7 +340,6 @@ constexpr kwpw_kind record()
     kind.count_unlisted_signatures = package<ofd_count_unlisted_signatures>;
     kind.find_two_faced_page = findTwoFacedPage;
     kind.sealing_doubt = package<ofd_sealing_doubt>;
-    kind.would_show_seal = package<ofd_would_show_seal>;
     kind.describe = package<ofd_sign_load_info>;
 
     kind.sheets = package<ofd_package_sheets>;

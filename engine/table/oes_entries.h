@@ -21,7 +21,7 @@ typedef struct oes_params { /* what the provider may read while it signs */
     int picture_len;
     const unsigned char *extra_data; /* stSealData::extraData */
     int closed_seal;                 /* 1: the signature covers every file of the package */
-    int sound_only;                  /* 1: where the seal would be doubtful at once: KWPW_SEAL_UNSEEN */
+    int sound_only;                  /* 1: where the page would cut the seal: KWPW_SEAL_UNSEEN */
 } oes_params;
 
 typedef struct ofd_sign_interface {

@@ -138,19 +138,10 @@ TEST(Signatures, AStampOnThePageCanBecomeTheSeal)
 {
     Signed file("stamped.ofd", ofdOf({ "one", "two" }));
     QPixmap picture(8, 8);
-    picture.fill(Qt::green); // the seal's: another one would leave doubts
+    picture.fill(Qt::green);
     auto *stamp = file.document->annotManager()->addStampAnnot({ 100, 300 }, 2, picture, 120, 80);
     ASSERT_TRUE(stamp);
-    int questions = 0;
-    file.record.mayBeDoubtful = [&questions] { return ++questions < 0; };
-    QPixmap other = picture;
-    other.fill(Qt::red);
-    auto *wrong = file.document->annotManager()->addStampAnnot({ 100, 100 }, 2, other, 120, 80);
-    EXPECT_FALSE(file.signatures->addSignatureWithAnnot(2, 100, 100, file.record, wrong, 31, 21));
-    EXPECT_EQ(questions, 1);
-    EXPECT_TRUE(file.document->annotManager()->deleteAnnot(wrong));
     EXPECT_TRUE(file.signatures->addSignatureWithAnnot(2, 100, 300, file.record, stamp, 31, 21));
-    EXPECT_EQ(questions, 1);
     file.reopen();
     EXPECT_EQ(file.list(), "1:2");
     EXPECT_TRUE(file.signatures->recordAt(0).stampRect().contains(150, 340));

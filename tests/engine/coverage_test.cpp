@@ -444,69 +444,6 @@ TEST(Coverage, NothingNeedsToBeSaidTwice)
     EXPECT_EQ(verdictOf(provider, parts), "0 0 090 ");
 }
 
-TEST(Coverage, ASealThatNobodySeesIsDoubtful)
-{
-    TestProvider provider;
-    const auto stamp = [](const char *page, const char *attributes) {
-        return "<ofd:StampAnnot ID=\"1\" PageRef=\"" + std::string(page) + "\" Boundary=" + attributes + "/>";
-    };
-    const struct {
-        std::string stamps, code;
-    } cases[] = {
-        { stamp("100", "\"10 10 30 30\""), "0" },
-        { stamp("100", "\"10 10 1 1\""), "partly" },
-        { stamp("100", "\"300 10 30 30\""), "partly" },       // beside the page
-        { stamp("100", "\"190 10 30 30\" Clip=\"0 0 20 30\"") // across two pages
-                + stamp("200", "\"180 10 30 30\" Clip=\"20 0 10 30\""),
-            "0" },
-    };
-    for (const auto &each : cases) {
-        const PackageParts parts = sealed(provider, invoice(), namesOf(invoice(), {}), "SM3", each.stamps);
-        EXPECT_EQ(Signed(writeFile("small.ofd", zipOf(parts))).verify(provider), each.code) << each.stamps;
-    }
-}
-
-TEST(Coverage, ASealWhosePictureCannotBeReadIsDoubtful)
-{
-    TestProvider provider;
-    TestSeal seal;
-    seal.picture = "no picture";
-    provider.seal = seal.bytes(provider.maker, provider.signer);
-    EXPECT_EQ(verdictOf(provider, sealed(provider, invoice(), namesOf(invoice(), {}))).substr(13),
-        "签章有效，但在页面上看不到印章。");
-}
-
-// Who asks gets no seal that the check would call doubtful on its place.
-TEST(Coverage, ASealThatWouldHardlyShowIsRefusedWhereThatIsAsked)
-{
-    TestProvider provider;
-    const struct {
-        std::string page;
-        float size;
-        kwpw_result result;
-    } cases[] = {
-        { "0 0 210 297", 40, KWPW_OK },
-        { "0 0 60 25", 40, KWPW_OK }, // no place there shows more of it
-        { "0 0 52.5639 15.1694", 40, KWPW_OK },
-        { "0 0 210 297", 1, KWPW_SEAL_UNSEEN },
-    };
-    for (const auto &each : cases) {
-        PackageBuilder package;
-        package.page("").size = each.page;
-        Signed document(package.file("place.ofd"));
-        const auto sign = [&](int soundOnly) {
-            provider.params.sound_only = soundOnly;
-            return kwpw_sign_page(document, provider, provider.seal.data(), int(provider.seal.size()), "1001",
-                4, 0.5f, 0.5f, each.size, each.size, 1);
-        };
-        EXPECT_EQ(sign(1), each.result) << each.page;
-        if (each.result) {
-            EXPECT_EQ(sign(0), KWPW_OK) << "the user has agreed";
-        }
-        EXPECT_EQ(Signed(document.save()).verify(provider), each.result ? "partly" : "0");
-    }
-}
-
 // Some annotations are only for the screen or for paper, and printers get pictures of their own.
 TEST(Coverage, PaperSaysWhatTheScreenSays)
 {

@@ -380,8 +380,8 @@ TEST_F(HostSeals, TakeSignaturesAway)
     }
 }
 
-// Larger than the page, which shows a part of it: a check would call it doubtful from its first moment.
-TEST_F(HostSeals, AskWhereTheyWouldBeDoubtful)
+// Larger than the page, which shows a part of it.
+TEST_F(HostSeals, AskWhereTheyWouldBeCut)
 {
     IKWFixedChildFrame *frame = open("a.ofd", ofdOf({ "one" }));
     ASSERT_TRUE(frame);
@@ -405,7 +405,7 @@ TEST_F(HostSeals, AskWhereTheyWouldBeDoubtful)
             QTest::mouseClick(box->findChild<QPushButton *>(button), Qt::LeftButton);
         });
         QTest::mouseClick(view->viewport(), Qt::LeftButton, {}, { 200, 200 });
-        EXPECT_TRUE(question.contains("签章存疑")) << qPrintable(question);
+        EXPECT_TRUE(question.contains("显示不完整")) << qPrintable(question);
         const bool said = button == std::string("YesBtn");
         EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), said);
         EXPECT_EQ(view->mouseMode(), said ? HandTool : SealTool) << "who says no looks for another place";

@@ -321,6 +321,29 @@ BOMBS = {
         bytes(240000000), True), stream('/FunctionType 4/Domain[' + '0 1 ' * 30
         + ']/Range[0 1 0 1 0 1]',
         '{ ' + 'pop ' * 30 + '1 2 add ' * 900 + ' 0 0 0 }')]),
+    # Two things together
+    'masked-patterns.pdf': lambda: pdf('/G gs /Pattern cs /P scn 0 0 600 900 re f ' * 900,
+        '/Pattern<</P 5 0 R>>/ExtGState<</G<</SMask<</S/Luminosity/G 6 0 R>>>>>>', [
+            stream('/PatternType 1/PaintType 1/TilingType 1/Resources<<>>/BBox[0 0 3 3]/XStep 3/YStep 3',
+                '1 0 0 rg 0 0 1 1 re f'),
+            stream(FORM + '/Group<</S/Transparency>>/Resources<</Pattern<</P 5 0 R>>>>',
+                '/Pattern cs /P scn 0 0 600 900 re f')]),
+    'groups-deep.pdf': lambda: pdf('/X Do', '/XObject<</X 5 0 R>>', chain(lambda i, next: stream(
+        FORM + '/Group<</S/Transparency/I true>>' + (f'/Resources<</XObject<</X {next} 0 R>>>>' if next else ''),
+        '0 0 9 9 re f ' + '/X Do ' * (2 if next else 0)), 40)),
+    'masked-fonts.pdf': lambda: pdf('BT /F 9 Tf 9 400 Td ' + '(secret words) Tj ' * 60000 + 'ET',
+        '/Font<</F 5 0 R>>', ['<</Type/Font/Subtype/TrueType/BaseFont/Helvetica/FirstChar 0/LastChar 255'
+        '/Encoding<</Differences[' + '65/a' * 90000 + ']>>>>', '<</Type/Annot/Subtype/Square/Rect[0 390 300 420]'
+        '/IC[1 1 1]/T(mask)>>'], '/Annots[6 0 R]'),
+    'hebrew.pdf': lambda: pdf('BT /F 1 Tf 300 400 Td ' + '<0001> Tj -1 0 Td ' * 90000 + 'ET', '/Font<</F 5 0 R>>', [
+        '<</Type/Font/Subtype/Type0/BaseFont/A/Encoding/Identity-H/ToUnicode 7 0 R/DescendantFonts[6 0 R]>>',
+        '<</Type/Font/Subtype/CIDFontType2/BaseFont/A/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)'
+        '/Supplement 0>>>>',
+        stream('', 'begincmap 1 begincodespacerange <0000> <FFFF> endcodespacerange '
+        '1 beginbfchar <0001> <05D0> endbfchar endcmap', True)]),
+    'names-sealed.pdf': lambda: pdf(root='/Names<</Dests 5 0 R>>/Outlines 6 0 R', objects=[
+        '<</Names[' + '(a)[3 0 R/Fit]' * 50000 + ']>>',
+        '<</First 7 0 R/Last 7 0 R>>', '<</Title(a)/Parent 6 0 R/Dest(a)>>']),
     # Packages
     'composites.ofd': lambda: ofd('<ofd:CompositeObject ID="9" Boundary="0 0 210 297" ResourceID="20"/>',
         composites()),
@@ -421,6 +444,17 @@ class Operations:
     def html(self):
         self.convert('html')
 
+    def docx(self):
+        self.convert('docx')
+
+    def png(self):
+        self.convert('png')
+
+    def merge(self):
+        for format in ('pdf', 'ofd'):
+            names = (self.name + '\0').encode() * 2
+            self.ops.document_convert_files(self.file('merged.' + format), format.encode(), b'', names, len(names))
+
     def check(self):
         self.ops.judge_seals(self.document, 1)
         self.ops.get_signing_refusal(self.document)
@@ -453,9 +487,8 @@ class Operations:
         os.waitpid(done, 0)
 
 
-OPERATIONS = ['open', 'draw', 'thumbnails', 'search', 'lists', 'pdf', 'ofd', 'txt', 'html', 'check',
-    'print', 'take',
-              'join', 'copy', 'save']
+OPERATIONS = ['open', 'draw', 'thumbnails', 'search', 'lists', 'pdf', 'ofd', 'txt', 'html', 'docx', 'png', 'check',
+              'print', 'take', 'join', 'merge', 'copy', 'save']
 
 
 def measure(options, name, operation, folder):

@@ -6,8 +6,9 @@
 Each document is cut off at ten places, gets one bit flipped at ten others, and suffers what files do on their way:
 a download that ended with zeros or a page of the server, line ends that a text transfer has changed, a sector that a
 disk has lost. What opens must look as before, or the engine must say what it lacks (document_get_damage); with
---seal, it must not take that seal (PIN on standard input). Prints a line for each that fails, and the sum. What has
-no sum may still read well with a wrong bit, "451 492 l" for "441 492 l": nobody can tell."""
+--seal, it must not take that seal (PIN on standard input). Who only looks at it leaves it as it is. Prints a line for
+each that fails, and the sum. What has no sum may still read well with a wrong bit, "451 492 l" for "441 492 l", and so
+do three of four photos: nobody can tell."""
 import argparse
 import collections
 import ctypes
@@ -89,6 +90,9 @@ def try_document(job):
             result = 'refused' if not pages else 'told' if told else 'same' if same else 'SILENT'
             if options.seal and pages and not same and takes_seal(options, copy):
                 result = 'SEALED'
+            with open(copy, 'rb') as file:
+                if file.read() != content:
+                    result = 'CHANGED'
             found[what.split()[0] + ' ' + result] += 1
             if result.isupper():
                 lines += f'{name}: {what}: {result}\n'

@@ -58,7 +58,7 @@ bool KWMaskFeature::mayLeaveMasks(const QString &verb)
     if (!alive || !document() || answer != KWMessageBox::No)
         return false;
     // Where they are annotations, signatures break now.
-    const bool isStored = verb == saves && document()->annotManager()
+    const bool isStored = (verb == saves || verb == seals) && document()->annotManager()
         && document()->annotManager()->hasDisplayMasks();
     if (isStored && (!mayEdit(window(), document(), KWRight::Annotates) || !alive || !document()))
         return false;

@@ -266,7 +266,7 @@ bool KWDocViewSignature::mayBeDoubtful()
 {
     QApplication::setOverrideCursor(Qt::ArrowCursor); // while he is asked
     KWMessageBox question(view(), QStringLiteral("提示"),
-        QStringLiteral("印章在这里显示不完整，盖章后验证会提示“签章存疑”。\n仍要盖在这里吗？"),
+        QStringLiteral("印章在这里显示不完整。\n仍要盖在这里吗？"),
         KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Warning);
     const bool may = question.exec() == KWMessageBox::Yes;
     QApplication::restoreOverrideCursor();

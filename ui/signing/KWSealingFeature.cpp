@@ -429,12 +429,6 @@ bool KWSealingFeature::signStamp(int page, QPoint place, kwpw_annot *annotation)
                             ->getAnnotProperty(annotation, AnnotProperty::Rect)
                             .toRectF();
     stSealData seal = dialog.selectedSeal();
-    seal.mayBeDoubtful = [this] {
-        KWMessageBox question(frame(), title,
-            QStringLiteral("图章的图案不是这枚印章的图样，签名后验证会提示“签章存疑”。\n仍要签名吗？"),
-            KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Warning);
-        return question.exec() == KWMessageBox::Yes;
-    };
     return document()->signatureManager()->addSignatureWithAnnot(page, place.x(), place.y(), seal, annotation,
         int(document()->pxConvertToMM(rect.width())), int(document()->pxConvertToMM(rect.height())));
 }

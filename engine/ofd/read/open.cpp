@@ -22,6 +22,7 @@ static void dropDocument(fz_context *ctx, fz_document *super)
 {
     ofd_document *doc = reinterpret_cast<ofd_document *>(super);
     ofd_history_drop(ctx, doc);
+    ofd_drop_stored_letters(ctx, doc);
     ofd_drop_bodies(ctx, doc);
     ofd_drop_encryption(ctx, doc);
     ofd_drop_entry_list(ctx, doc);

@@ -132,19 +132,16 @@ private:
     template <class FileOf>
     void addListed(const std::string &path, ofd_part_role role, const char *element, const FileOf &fileOf)
     {
-        if (path.empty())
-            return;
-        std::vector<std::string> files = { path };
-        const ofd_tree list(ctx, doc, path);
-        for (ofd_xml *one : kw_xml_children(list.root, element))
-            files.push_back(fileOf(one));
-        for (const std::string &file : files) {
-            if (file.empty())
-                continue;
-            add(file, role);
-            if (role == PART_ANNOTATION)
+        const auto note = [&](const std::string &file) {
+            if (!file.empty())
+                add(file, role);
+            if (!file.empty() && role == PART_ANNOTATION)
                 trees.push_back(file);
-        }
+        };
+        const ofd_tree list(ctx, doc, path);
+        note(path);
+        for (ofd_xml *one : kw_xml_children(list.root, element))
+            note(fileOf(one));
     }
 
     fz_context *ctx;

@@ -6,6 +6,8 @@
 #include "engine/fitz/errors.h"
 #include "engine/ofd/sign/signatures.h"
 
+#include <utility>
+
 // Belongs to the signature; null when its seal shows nothing that can be read, and when its own value says
 // that it is wrong, or there is none: then it is crossed or doubtful.
 fz_image *ofd_seal_picture(fz_context *ctx, ofd_document *doc, ofd_signature *signature);
@@ -13,15 +15,13 @@ fz_image *ofd_seal_picture(fz_context *ctx, ofd_document *doc, ofd_signature *si
 // Runs `steps()` while the pages don't show what an earlier check has found.
 template <class Steps> auto ofd_unmarked(fz_context *ctx, ofd_signature *signature, const Steps &steps)
 {
-    struct {
-        bool crossed, doubtful;
-    } found = { signature->crossed, signature->doubtful };
-    const auto mark = [signature](fz_context *, auto *marks) {
-        signature->crossed = marks->crossed;
-        signature->doubtful = marks->doubtful;
+    const bool crossed = std::exchange(signature->crossed, false),
+               doubtful = std::exchange(signature->doubtful, false);
+    const auto mark = [=](fz_context *, ofd_signature *one) {
+        one->crossed = crossed;
+        one->doubtful = doubtful;
     };
-    signature->crossed = signature->doubtful = false;
-    return kw_with(ctx, &found, mark, [&](auto *) { return steps(); });
+    return kw_with(ctx, signature, mark, [&](ofd_signature *) { return steps(); });
 }
 
 // The bytes of a picture file, or of a package whose first page is the picture. May raise.

@@ -159,29 +159,13 @@ void ofd_seek_annot(fz_context *ctx, ofd_document *doc, ofd_signature *signature
             fz_drop_page(ctx, &ofd_load_page(ctx, doc, int(i))->super);
 }
 
-// One that spans many pages shows little on each.
-static bool isSeen(fz_context *ctx, ofd_document *doc, const std::vector<ofd_page_signature> &stamps)
-{
-    const float least = 2; // mm
-    return std::any_of(stamps.begin(), stamps.end(), [=](const ofd_page_signature &stamp) {
-        ofd_box page;
-        const int number = ofd_stamp_page(doc, &stamp);
-        if (number < 1 || ofd_get_page_box(ctx, doc, BOX_PHYSICAL, number, &page))
-            return true; // in another version
-        return std::min(stamp.box.w, stamp.box.h) >= least
-            && !fz_is_empty_rect(
-                fz_intersect_rect(ofd_box_rect(ofd_stamp_shown_box(&stamp)), ofd_box_rect(page)));
-    });
-}
-
 void ofd_judge_looks(fz_context *ctx, ofd_document *doc, ofd_signature *signature)
 {
     const auto note = [=](const auto &answer, int code, const char *question) {
         if (answer.untold)
             signature->findings.push_back(kw_untold(answer.untold, question));
         else if (answer.value)
-            signature->findings.push_back(
-                { code, "", code == SEAL_UNSEEN ? "" : kw_page_place(answer.value) });
+            signature->findings.push_back({ code, "", kw_page_place(answer.value) });
     };
     for (const bool masks : { false, true }) {
         const auto judge = [&](const fixpage *page, const std::string &annotations) {
@@ -191,17 +175,5 @@ void ofd_judge_looks(fz_context *ctx, ofd_document *doc, ofd_signature *signatur
         note(findPage(ctx, doc, judge), masks ? MASKED : TEXT_COVERED,
             masks ? "遮罩是否遮盖了文档内容" : "批注是否遮盖了文档内容");
     }
-    const auto isUnseen = [=] {
-        return !signature->stamps.empty()
-            && (!ofd_seal_picture(ctx, doc, signature) || !isSeen(ctx, doc, signature->stamps));
-    };
-    note(kw_find_out(ctx, "what a seal shows", false, isUnseen), SEAL_UNSEEN, "页面上能否看到印章");
     note(ofd_find_two_faced_page(ctx, doc, signature), TWO_FACED, "打印的内容与屏幕上显示的是否相同");
-}
-
-bool ofd_would_show_seal(fz_context *ctx, ofd_document *doc, const ofd_sign_request &request)
-{
-    return request.annot || kw_find_out(ctx, "where a new seal will show", false, [&] {
-        return isSeen(ctx, doc, request.stamps);
-    }).value;
 }

@@ -108,6 +108,10 @@ int commit(fz_context *ctx, ofd_document *doc, const NewSignature &made, const s
     std::vector<std::pair<std::string, std::string>> parts = { { path, xml },
         { made.folder + "SignedValue.dat", value } };
     parts.insert(parts.end(), made.coming.begin(), made.coming.end());
+    std::stable_partition(
+        parts.begin(), parts.end(), [&](const auto &part) { // a torn file names none of them
+            return part.first.compare(0, made.folder.size(), made.folder) == 0;
+        });
     for (size_t i = 0; i < parts.size(); ++i) {
         const char *name = parts[i].first.c_str();
         fz_buffer *const bytes = ofd_new_bytes(ctx, parts[i].second);

@@ -365,26 +365,6 @@ void addWords(ofd_xml *node, const char *font, Words *words)
         addWords(child, own ? own : font, words);
 }
 
-// Whether the archive has more of them in the part, of fonts that the package brings along.
-bool losesWords(fz_context *ctx, ofd_document *doc, const ofd_entry &entry)
-{
-    fz_buffer *const stored = ofd_is_xml_name(entry.path.c_str())
-        ? ofd_read_stored_part(ctx, doc, entry.path.c_str())
-        : nullptr;
-    ofd_xml *const before = stored ? ofd_parse_bytes(ctx, stored->data, stored->len) : nullptr;
-    Words had, has, lost;
-    addWords(before, "", &had);
-    if (entry.state != ENTRY_DELETED)
-        addWords(entry.xml, "", &has);
-    kw_drop_xml_tree(ctx, before);
-    fz_drop_buffer(ctx, stored);
-    std::set_difference(had.begin(), had.end(), has.begin(), has.end(), std::inserter(lost, lost.end()));
-    return std::any_of(lost.begin(), lost.end(), [=](const auto &word) {
-        const ofd_res font = ofd_look_up_res(ctx, doc, nullptr, "Fonts", word.first.c_str());
-        return fz_xml_find_down(font.element, "FontFile");
-    });
-}
-
 // Who goes on revising the text may need any of its letters again.
 bool isBeingRevised(fz_context *ctx, ofd_document *doc)
 {
@@ -512,6 +492,25 @@ void ofd_put_back_left_out(fz_context *ctx, ofd_document *doc)
     }
 }
 
+bool ofd_loses_words(fz_context *ctx, ofd_document *doc, const ofd_entry &entry)
+{
+    fz_buffer *const stored = ofd_is_xml_name(entry.path.c_str())
+        ? ofd_read_stored_part(ctx, doc, entry.path.c_str())
+        : nullptr;
+    ofd_xml *const before = stored ? ofd_parse_bytes(ctx, stored->data, stored->len) : nullptr;
+    Words had, has, lost;
+    addWords(before, "", &had);
+    if (entry.state != ENTRY_DELETED)
+        addWords(entry.xml, "", &has);
+    kw_drop_xml_tree(ctx, before);
+    fz_drop_buffer(ctx, stored);
+    std::set_difference(had.begin(), had.end(), has.begin(), has.end(), std::inserter(lost, lost.end()));
+    return std::any_of(lost.begin(), lost.end(), [=](const auto &word) {
+        const ofd_res font = ofd_look_up_res(ctx, doc, nullptr, "Fonts", word.first.c_str());
+        return fz_xml_find_down(font.element, "FontFile");
+    });
+}
+
 bool ofd_has_lost_words(fz_context *ctx, ofd_document *doc)
 {
     if (!isKnown(doc))
@@ -520,9 +519,9 @@ bool ofd_has_lost_words(fz_context *ctx, ofd_document *doc)
     for (size_t i = 0; i < doc->entries.size(); ++i) { // looking for fonts adds some
         const ofd_entry &entry = *doc->entries[i];
         if (entry.state == ENTRY_DELETED)
-            lost = lost || losesWords(ctx, doc, entry);
+            lost = lost || ofd_loses_words(ctx, doc, entry);
         else if (entry.state == ENTRY_CHANGED)
-            revised = revised || losesWords(ctx, doc, entry);
+            revised = revised || ofd_loses_words(ctx, doc, entry);
     }
     const bool waits = revised && isBeingRevised(ctx, doc); // for the last mark to go
     doc->idle_letters |= waits;

@@ -29,6 +29,8 @@ void ofd_delete_unused_parts(fz_context *ctx, ofd_document *doc);
 // Afterwards: what pages may need again, when something is taken back, returns to the open document, which
 // must not go on with what was written then.
 void ofd_put_back_left_out(fz_context *ctx, ofd_document *doc);
+// Whether the archive has more words in the part, of fonts that the package brings along.
+bool ofd_loses_words(fz_context *ctx, ofd_document *doc, const ofd_entry &entry);
 // Whether a text that was stored is gone, or shown in another font, so that its old font tells of it.
 bool ofd_has_lost_words(fz_context *ctx, ofd_document *doc);
 // What there may be uses in: all parts by the names that the document reads them by, also where they are

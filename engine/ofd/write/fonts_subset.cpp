@@ -54,18 +54,18 @@ static void noteLists(ofd_xml *node, const std::string &part, Lists *lists)
         noteLists(child, part, lists);
 }
 
-// Of all that the package says anywhere: what is hidden now may be shown again.
-static void noteGlyphs(fz_context *ctx, ofd_document *doc, kw_shown_glyphs *glyphs, Lists *lists = nullptr)
+using Parts = std::vector<std::string>;
+
+// What is hidden counts, too: it may be shown again. `lists` may be null.
+static void noteGlyphs(
+    fz_context *ctx, ofd_document *doc, const Parts &parts, kw_shown_glyphs *glyphs, Lists *lists)
 {
     fz_device *device = kw_new_glyph_device(ctx, glyphs);
-    std::vector<std::string> *parts = nullptr;
     std::string *hidden = new std::string;
     hidden->swap(doc->hidden_keyword);
-    fz_var(parts);
     fz_try(ctx)
     {
-        parts = new std::vector<std::string>(ofd_readable_parts(ctx, doc));
-        for (const std::string &part : *parts) {
+        for (const std::string &part : parts) {
             ofd_entry *entry = ofd_is_xml_name(part.c_str()) ? ofd_read_entry(ctx, doc, part.c_str())
                                                              : nullptr;
             if (lists && entry)
@@ -80,10 +80,90 @@ static void noteGlyphs(fz_context *ctx, ofd_document *doc, kw_shown_glyphs *glyp
     {
         hidden->swap(doc->hidden_keyword);
         delete hidden;
-        delete parts;
         fz_drop_device(ctx, device);
     }
     fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// Of all that the package says anywhere.
+static void noteGlyphs(fz_context *ctx, ofd_document *doc, kw_shown_glyphs *glyphs)
+{
+    kw_with_new<Parts>(ctx, [=](Parts *parts) {
+        *parts = ofd_readable_parts(ctx, doc);
+        noteGlyphs(ctx, doc, *parts, glyphs, nullptr);
+    });
+}
+
+// The same of parts that are as the archive has them: most are, each time that a long document is saved.
+struct ofd_stored_letters {
+    fz_archive *archive = nullptr; // kept
+    std::unordered_set<std::string> changed;
+    kw_shown_glyphs glyphs;
+    Lists lists;
+};
+
+void ofd_drop_stored_letters(fz_context *ctx, ofd_document *doc)
+{
+    ofd_stored_letters *const stored = std::exchange(doc->stored_letters, nullptr);
+    if (!stored)
+        return;
+    kw_drop_shown_glyphs(ctx, &stored->glyphs);
+    fz_drop_archive(ctx, stored->archive);
+    delete stored;
+}
+
+static bool isChanged(const ofd_entry *entry)
+{
+    return entry->state != ENTRY_CLEAN && entry->state != ENTRY_DECRYPTED;
+}
+
+// Parts that were changed since may have got words, but lost none.
+static bool isStillTrue(fz_context *ctx, ofd_document *doc)
+{
+    const ofd_stored_letters *const stored = doc->stored_letters;
+    bool isTrue = stored && stored->archive == doc->archive;
+    for (size_t i = 0; i < doc->entries.size() && isTrue; ++i)
+        isTrue = !isChanged(doc->entries[i]) || stored->changed.count(doc->entries[i]->path)
+            || !ofd_loses_words(ctx, doc, *doc->entries[i]);
+    return isTrue;
+}
+
+static void noteStored(fz_context *ctx, ofd_document *doc, Parts *parts)
+{
+    ofd_drop_stored_letters(ctx, doc);
+    ofd_stored_letters *const stored = doc->stored_letters = new ofd_stored_letters;
+    stored->archive = doc->archive ? fz_keep_archive(ctx, doc->archive) : nullptr;
+    for (const ofd_entry *entry : doc->entries)
+        if (isChanged(entry))
+            stored->changed.insert(entry->path);
+    for (const std::string &part : ofd_readable_parts(ctx, doc))
+        if (!stored->changed.count(part))
+            parts->push_back(part);
+    fz_try(ctx) noteGlyphs(ctx, doc, *parts, &stored->glyphs, &stored->lists);
+    fz_catch(ctx)
+    {
+        ofd_drop_stored_letters(ctx, doc);
+        fz_rethrow(ctx);
+    }
+}
+
+static void noteGlyphsAgain(fz_context *ctx, ofd_document *doc, kw_shown_glyphs *glyphs, Lists *lists)
+{
+    if (!isStillTrue(ctx, doc))
+        kw_with_new<Parts>(ctx, [=](Parts *parts) { noteStored(ctx, doc, parts); });
+    kw_with_new<Parts>(ctx, [=](Parts *parts) {
+        const ofd_stored_letters &stored = *doc->stored_letters;
+        for (const std::string &part : ofd_readable_parts(ctx, doc)) {
+            const auto cached = doc->entry_index.find(part);
+            if (stored.changed.count(part) || (cached != doc->entry_index.end() && isChanged(cached->second)))
+                parts->push_back(part);
+        }
+        *glyphs = stored.glyphs;
+        for (const auto &font : *glyphs)
+            fz_keep_font(ctx, font.first);
+        *lists = stored.lists;
+        noteGlyphs(ctx, doc, *parts, glyphs, lists);
+    });
 }
 
 // Where the file of a font resource may lie: beside the other files of its resource file.
@@ -392,7 +472,7 @@ void cutFontsOf(
                 continue;
             if (!std::exchange(letters->noted, true)) {
                 noteOwnFonts(ctx, doc, &letters->own);
-                noteGlyphs(ctx, doc, glyphs, &letters->lists);
+                noteGlyphsAgain(ctx, doc, glyphs, &letters->lists);
             }
             if (letters->own.count(id) || letters->own.count(fontPart(ctx, doc, file, entry, name)))
                 continue; // what shows of them, only these pages know

@@ -1,5 +1,3 @@
-#include "engine/mupdf/recording.h"
-
 #include "engine/fitz/budget.h"
 
 #include <algorithm>
