@@ -227,20 +227,33 @@ private:
         return at < word().end();
     }
 
-    void noteLetters() // 7.3.4
+    void noteLetters() // 7.3.4.2 and 7.3.4.3
     {
-        const std::string_view all = word();
-        const int base = token.kind == KW_DIGITS ? 16 : 8;
-        for (size_t i = 1; i + 1 < all.size(); ++i) {
-            const bool isEscaped = base == 8 && all[i] == '\\';
-            i += isEscaped;
-            if (base == 16 || (isEscaped && isdigit((unsigned char)all[i]))) {
-                const std::string digits(all.substr(i, base == 16 ? 2 : 3));
-                letters.set(strtoul(digits.c_str(), nullptr, base) & 255);
+        static const char signs[] = "nrtbf", meant[] = "\n\r\t\b\f";
+        const std::string_view all = word().substr(1, word().size() - 2);
+        std::string digits;
+        const auto noteDigits = [&](int base) {
+            letters.set(strtoul(digits.c_str(), nullptr, base) & 255);
+            digits.clear();
+        };
+        for (size_t i = 0; i < all.size(); ++i) {
+            if (token.kind == KW_DIGITS) {
+                if (!kw_pdf_is_blank(all[i]) && (digits += all[i]).size() == 2)
+                    noteDigits(16);
+            } else if (all[i] != '\\' || ++i == all.size()) {
+                letters.set((unsigned char)all[std::min(i, all.size() - 1)]);
+            } else if (all[i] >= '0' && all[i] <= '7') {
+                digits = all.substr(i, std::min<size_t>(all.find_first_not_of("01234567", i) - i, 3));
                 i += digits.size() - 1;
-            } else
+                noteDigits(8);
+            } else if (const char *const sign = strchr(signs, all[i])) {
+                letters.set((unsigned char)meant[sign - signs]);
+            } else if (all[i] != '\n' && all[i] != '\r') { // its line goes on
                 letters.set((unsigned char)all[i]);
+            }
         }
+        if (!digits.empty())
+            digits += '0', noteDigits(16);
     }
 
     char readNumber()
