@@ -5,6 +5,7 @@
 #include <ft2build.h>
 #include FT_FREETYPE_H
 #include FT_PARAMETER_TAGS_H
+#include FT_TYPE1_TABLES_H
 
 #include <algorithm>
 #include <string>
@@ -32,9 +33,33 @@ bool hasOther(FT_Face face, FT_ULong letter, FT_ULong code, FT_UInt known)
     return false;
 }
 
+// Whether parts of a Type 1 font call any but the first four of its other subroutines. One of these is
+// chance.
+bool callsOthers(FT_Face face, PS_Dict_Keys number, PS_Dict_Keys kind)
+{
+    FT_Int count = 0;
+    if (FT_Get_PS_Font_Value(face, number, 0, &count, sizeof count) != FT_Long(sizeof count))
+        return true; // it is no such font
+    std::string part;
+    for (FT_Int i = 0; i < count; ++i) {
+        part.resize(size_t(std::max(FT_Get_PS_Font_Value(face, kind, FT_UInt(i), nullptr, 0), 0L)));
+        FT_Get_PS_Font_Value(face, kind, FT_UInt(i), part.data(), FT_Long(part.size()));
+        if (part.find("\x0c\x17") != part.npos) // chance itself, as in newer fonts
+            return true;
+        for (size_t at = 0; (at = part.find("\x0c\x10", at)) != part.npos; ++at)
+            if (const int zero = 139;
+                !at || (unsigned char)part[at - 1] < zero || (unsigned char)part[at - 1] > zero + 3)
+                return true;
+    }
+    return false;
+}
+
 // Whether letters have other points when chance begins elsewhere.
 bool changesByChance(FT_Face face)
 {
+    if (!callsOthers(face, PS_DICT_NUM_CHAR_STRINGS, PS_DICT_CHAR_STRING)
+        && !callsOthers(face, PS_DICT_NUM_SUBRS, PS_DICT_SUBR))
+        return false;
     const int times = std::clamp(500 / std::max(int(face->num_glyphs), 1), 2, 400); // it may change rarely
     for (FT_UInt glyph = 0; glyph < FT_UInt(face->num_glyphs); ++glyph) {
         std::string before;

@@ -357,6 +357,10 @@ TEST(Plain, PagesOfHonestProgramsKeepTheirDrawing)
                         "0 g" + box) } }) },
         { "black that overprints",
             pageWith("/ExtGState<</G<</op true/OPM 1>>>>", "/G gs 0 0 0 1 k" + box + ".9 .9 0 rg" + box) },
+        { "signs that others stand for",
+            pageWith("/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[1/B 10/A"
+                     " 48/uni0039 50/uni0039 110/uni0039]>>>>>>",
+                "BT /F 99 Tf 9 640 Td (\\n\\12\\1B) Tj <0 1 0A> Tj ET") },
         { "names of dingbats",
             pageWith("/Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats/Encoding<</Differences[48/"
                      "a202]>>>>>>",
@@ -364,6 +368,40 @@ TEST(Plain, PagesOfHonestProgramsKeepTheirDrawing)
     };
     for (const auto &[what, path] : cases)
         EXPECT_EQ(countOdd(path), std::make_pair(0, 0)) << what;
+}
+
+TEST(Plain, LettersOfOldFontsMayBeDrawnByChance)
+{
+    const auto locked = [](const std::string &words, uint16_t key) {
+        std::string all;
+        for (const char byte : "0000" + words) {
+            all += char((unsigned char)byte ^ key >> 8);
+            key = uint16_t(((unsigned char)all.back() + key) * 52845 + 22719);
+        }
+        return all;
+    };
+    const auto part = [=](const std::string &name, const std::string &digits) {
+        const std::string drawn = locked(bytes(digits), 4330);
+        return "/" + name + " " + std::to_string(drawn.size()) + " RD " + drawn + " ND\n";
+    };
+    const std::string begins = "8bfa7c0d", chance = "ef8ba70c100c110c0c";
+    for (const std::string &side : { std::string("ef"), chance }) {
+        const std::string font = "%!PS-AdobeFont-1.0: R\n/FontName /R def\n/FontType 1 def\n"
+                                 "/FontMatrix [.001 0 0 .001 0 0] def\n/Encoding StandardEncoding def\n"
+                                 "/FontBBox {0 0 1000 1000} def\ncurrentfile eexec\n"
+            + locked("dup /Private 2 dict dup begin\n/BlueValues [] def\n/password 5839 def\n"
+                     "2 index /CharStrings 2 dict dup begin\n"
+                    + part(".notdef", begins + "0e") + part("A", begins + "8b8b15" + side + "06ef07090e")
+                    + "end\nend\nmark currentfile closefile\n",
+                55665);
+        const std::string path = pageWith("/Font<</F 5 0 R>>", "BT /F 200 Tf 9 640 Td (A) Tj ET",
+            { { 5,
+                  "<</Type/Font/Subtype/Type1/BaseFont/R/FirstChar 65/LastChar 65/Widths[1000]"
+                  "/FontDescriptor 6 0 R>>" },
+                { 6, "<</Type/FontDescriptor/FontName/R/Flags 32/FontFile 7 0 R>>" },
+                { 7, pdfStream("", font) } });
+        EXPECT_EQ(countOdd(path).first, side == chance) << side;
+    }
 }
 
 // What readers make up for themselves when there is too little, or it is packed by no letter.
