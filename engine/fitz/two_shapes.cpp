@@ -5,12 +5,16 @@
 #include <ft2build.h>
 #include FT_FREETYPE_H
 #include FT_PARAMETER_TAGS_H
+#include FT_TRUETYPE_TABLES_H
 #include FT_TYPE1_TABLES_H
 
 #include <algorithm>
 #include <string>
+#include <string_view>
 
 namespace {
+
+const char chance[] = "\x0c\x17"; // a word of such programs
 
 // Whether tables of the font have another shape than this for a code, or for the letter that it stands for.
 // 0: the first that they have. Fonts of symbols have them beyond 0xF000.
@@ -33,18 +37,15 @@ bool hasOther(FT_Face face, FT_ULong letter, FT_ULong code, FT_UInt known)
     return false;
 }
 
-// Whether parts of a Type 1 font call any but the first four of its other subroutines. One of these is
+// Whether parts of a Type 1 font call any but the first four of its other subroutines: one of these is
 // chance.
-bool callsOthers(FT_Face face, PS_Dict_Keys number, PS_Dict_Keys kind)
+bool callsOthers(FT_Face face, FT_Int count, PS_Dict_Keys kind)
 {
-    FT_Int count = 0;
-    if (FT_Get_PS_Font_Value(face, number, 0, &count, sizeof count) != FT_Long(sizeof count))
-        return true; // it is no such font
     std::string part;
     for (FT_Int i = 0; i < count; ++i) {
         part.resize(size_t(std::max(FT_Get_PS_Font_Value(face, kind, FT_UInt(i), nullptr, 0), 0L)));
         FT_Get_PS_Font_Value(face, kind, FT_UInt(i), part.data(), FT_Long(part.size()));
-        if (part.find("\x0c\x17") != part.npos) // chance itself, as in newer fonts
+        if (part.find(chance) != part.npos)
             return true;
         for (size_t at = 0; (at = part.find("\x0c\x10", at)) != part.npos; ++at)
             if (const int zero = 139;
@@ -54,12 +55,30 @@ bool callsOthers(FT_Face face, PS_Dict_Keys number, PS_Dict_Keys kind)
     return false;
 }
 
+// Whether the programs of its letters have words for that. To try them all takes long.
+bool mayChange(FT_Face face, std::string_view file)
+{
+    FT_ULong size = 0;
+    const FT_ULong compact = FT_MAKE_TAG('C', 'F', 'F', ' ');
+    if (FT_IS_SFNT(face)) {
+        if (FT_Load_Sfnt_Table(face, compact, 0, nullptr, &size) != 0)
+            return false; // its letters have no programs but for pixels
+        std::string table(size, 0);
+        return FT_Load_Sfnt_Table(face, compact, 0, reinterpret_cast<FT_Byte *>(table.data()), &size) != 0
+            || table.find(chance) != table.npos;
+    }
+    FT_Int letters = 0, parts = 0;
+    const FT_Long known = sizeof letters;
+    if (FT_Get_PS_Font_Value(face, PS_DICT_NUM_CHAR_STRINGS, 0, &letters, known) == known
+        && FT_Get_PS_Font_Value(face, PS_DICT_NUM_SUBRS, 0, &parts, known) == known)
+        return callsOthers(face, letters, PS_DICT_CHAR_STRING) || callsOthers(face, parts, PS_DICT_SUBR);
+    const bool isCompact = !file.empty() && file.front() == 1;
+    return !isCompact || file.find(chance) != file.npos;
+}
+
 // Whether letters have other points when chance begins elsewhere.
 bool changesByChance(FT_Face face)
 {
-    if (!callsOthers(face, PS_DICT_NUM_CHAR_STRINGS, PS_DICT_CHAR_STRING)
-        && !callsOthers(face, PS_DICT_NUM_SUBRS, PS_DICT_SUBR))
-        return false;
     const int times = std::clamp(500 / std::max(int(face->num_glyphs), 1), 2, 400); // it may change rarely
     for (FT_UInt glyph = 0; glyph < FT_UInt(face->num_glyphs); ++glyph) {
         std::string before;
@@ -107,7 +126,11 @@ bool kw_has_two_shapes(fz_context *ctx, fz_buffer *file)
     });
 }
 
-bool kw_changes_by_chance(fz_context *ctx, fz_buffer *file) { return lookInto(ctx, file, changesByChance); }
+bool kw_changes_by_chance(fz_context *ctx, fz_buffer *file)
+{
+    const std::string_view bytes(reinterpret_cast<const char *>(file->data), file->len);
+    return lookInto(ctx, file, [=](FT_Face face) { return mayChange(face, bytes) && changesByChance(face); });
+}
 
 bool kw_has_one_shape(fz_context *ctx, fz_font *font, int code, const char *name, int shown)
 {
