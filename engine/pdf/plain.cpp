@@ -843,8 +843,9 @@ const Kind kinds[] = {
         "Mask:[*i]|Stencil Decode:[*n] SMask:Softmask ~SMaskInData:=0 OC:Properties",
         -1, &Search::judgePicture },
     { "Stencil", "图片",
-        "Subtype:/Image/ Width!:i Height!:i ~BitsPerComponent:=1 ImageMask!:b Decode:[2n] OC:Properties", -1,
-        &Search::judgePicture },
+        "Subtype:/Image/ Width!:i Height!:i ~BitsPerComponent:=1 ImageMask!:b Decode:[2n] OC:Properties "
+        "ColorSpace:*",
+        -1, &Search::judgePicture },
     { "Softmask", "蒙版",
         "Subtype:/Image/ Width!:i Height!:i ~ColorSpace:/DeviceGray/ BitsPerComponent:=1248@ ImageMask:0 "
         "Decode:[2n] Matte:[*n]",
