@@ -228,8 +228,8 @@ kw_budget kw_open_budget(kw_costs *document, fz_context *ctx, double seconds)
         return before;
     }
     const int64_t callsCount = 1000; // what callers make of a document is no file
-    const auto time = int64_t(seconds * second);
-    own.budget = { leastMemory, 0, processorTime(), time / 6, time / 6, time / 6,
+    const auto time = int64_t(seconds * second), forAllParts = 16 * time; // of a book in a small file
+    own.budget = { leastMemory, 0, processorTime(), time / 6, time / 6, forAllParts,
         document && findExhausted(document) ? 0 : time, 0, nullptr, ctx, 0, false };
     kw_read_file_of(document ? document->read += callsCount : 0);
     own.budget.document = document;
