@@ -63,9 +63,9 @@ bool kw_hides_content(const fz_pixmap *before, const fz_pixmap *after, const fz_
 }
 
 // The other picture may be finer: its pixels lie a little beside those of the first.
-bool kw_says_the_same(const fz_pixmap *a, const fz_pixmap *b)
+bool kw_says_the_same(const fz_pixmap *a, const fz_pixmap *b, int difference)
 {
-    const int reach = 2, difference = 112;
+    const int reach = 2;
     const auto lacks = [=](const fz_pixmap *pixels, int x, int y, const unsigned char *wanted) {
         return !anyAround(pixels, x, y, reach,
             [=](int u, int v) { return isClose(pixelAt(pixels, u, v), wanted, difference); });

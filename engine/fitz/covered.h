@@ -67,6 +67,6 @@ template <class Draw> bool kw_only_hides(fz_context *ctx, const Draw &draw)
 }
 
 // Whether two pictures of one size say the same: every dot of one is on the other, too.
-bool kw_says_the_same(const fz_pixmap *a, const fz_pixmap *b);
+bool kw_says_the_same(const fz_pixmap *a, const fz_pixmap *b, int difference = 112);
 
 #endif

@@ -154,6 +154,8 @@ bool kw_pdf_looks_the_same(
     fz_context *ctx, pdf_document *one, pdf_document *other, int number, bool as_picture)
 {
     const float side = 2000;
+    // Pictures have other edges once they are smaller; any gray there is closer than that to black or white.
+    const int ofLetters = 112, ofEdges = 128;
     const auto show = [=](pdf_document *pdf, bool picture, const auto &use) {
         const auto draw = [=](fz_page *page, fz_device *device, fz_matrix matrix) {
             bool drawn = picture;
@@ -175,7 +177,8 @@ bool kw_pdf_looks_the_same(
     };
     return show(one, as_picture, [&](const fz_pixmap *before, fz_matrix) {
         return show(other, false, [&](const fz_pixmap *after, fz_matrix) {
-            return before->w == after->w && before->h == after->h && kw_says_the_same(before, after)
+            return before->w == after->w && before->h == after->h
+                && kw_says_the_same(before, after, as_picture ? ofEdges : ofLetters)
                 && hasSameGround(before, after);
         });
     });
