@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
+#include <vector>
 
 namespace {
 
@@ -28,20 +29,22 @@ void fill(fz_pixmap *to, const fz_pixmap *from, fz_rect part)
     const auto at = [](int i, int count, float first, float last) {
         return first + (float(i) + 0.5f) / float(count) * (last - first);
     };
+    std::vector<Between> columns;
+    for (int x = 0; x < to->w; ++x)
+        columns.push_back(pixelsAt(at(x, to->w, part.x0, part.x1), from->w, mixed));
     unsigned char *out = to->samples;
     for (int y = 0; y < to->h; ++y) {
         const Between row = pixelsAt(at(y, to->h, part.y0, part.y1), from->h, mixed);
         const unsigned char *const upper = from->samples + row.first * from->stride,
                                    *const lower = from->samples + row.second * from->stride;
-        for (int x = 0; x < to->w; ++x) {
-            const Between column = pixelsAt(at(x, to->w, part.x0, part.x1), from->w, mixed);
+        for (const Between &column : columns) {
             const int left = column.first * from->n, right = column.second * from->n;
             for (int i = 0; i < from->n; ++i) {
                 const auto mix = [&](const unsigned char *line) {
                     return float(line[left + i]) + float(line[right + i] - line[left + i]) * column.part;
                 };
                 const float above = mix(upper);
-                *out++ = (unsigned char)(std::lround(above + (mix(lower) - above) * row.part));
+                *out++ = (unsigned char)(above + (mix(lower) - above) * row.part + 0.5f);
             }
         }
     }
