@@ -88,7 +88,12 @@ bool kw_has_one_shape(fz_context *ctx, fz_font *font, int code, const char *name
 {
     const auto face = static_cast<FT_Face>(fz_font_ft_face(ctx, font));
     const int letter = name ? fz_unicode_from_glyph_name_strict(name) : 0;
-    if (name && !FT_IS_SFNT(face)) // 9.6.5.2
-        return FT_Get_Name_Index(face, const_cast<char *>(name)) == FT_UInt(shown);
-    return !hasOther(face, FT_ULong(std::max(letter, 0)), FT_ULong(code), FT_UInt(shown));
+    if (name && !FT_IS_SFNT(face)) { // 9.6.5.2; another name may mean the same letter
+        const FT_UInt named = FT_Get_Name_Index(face, const_cast<char *>(name));
+        char other[64] = "";
+        FT_Get_Glyph_Name(face, FT_UInt(shown), other, sizeof other);
+        return named == FT_UInt(shown)
+            || (!named && letter > 0 && fz_unicode_from_glyph_name(other) == letter);
+    }
+    return letter == ' ' || !hasOther(face, FT_ULong(std::max(letter, 0)), FT_ULong(code), FT_UInt(shown));
 }

@@ -111,8 +111,11 @@ struct Walk {
             // The sizes of writers that cannot go back stand behind the bytes (4.3.9).
             const auto fits = [](uint64_t stated, uint64_t size) { return stated == size || stated == 0; };
             *at = uint64_t(entry.offset) + stray + head + entry.compressed_size;
-            return !((own.flags | entry.flags) & 1) && own.name == entry.name && own.method == entry.method
-                && fits(own.size, entry.size) && fits(own.compressed_size, entry.compressed_size)
+            const int usual = 0x80e; // how it was packed, where its sizes stand, and that names are UTF-8
+                                     // (4.4.4)
+            return !((own.flags | entry.flags) & ~usual) && own.name == entry.name
+                && own.method == entry.method && fits(own.size, entry.size)
+                && fits(own.compressed_size, entry.compressed_size)
                 && (own.crc == entry.crc || (!own.crc && (own.flags & 8)))
                 && ((!entry.method && own.compressed_size)
                     || !mayEndEarlier(*at - entry.compressed_size, entry));

@@ -58,7 +58,7 @@ kw_find_copier __real_fz_get_span_painter, __wrap_fz_get_span_painter;
 namespace {
 
 const int64_t second = 1000000000; // in the processor's time
-const int64_t timeForByte = 10000, timeForPixel = 100, timesForParts = 4;
+const int64_t timeForByte = 10000, timeForPixel = 100;
 const unsigned stepsForLook = 32;
 const int64_t smallFile = 1 << 20; // has no more
 const int64_t leastMemory = 850 << 20, memoryForByte = 200, memoryForPixel = 16;
@@ -228,8 +228,8 @@ kw_budget kw_open_budget(kw_costs *document, fz_context *ctx, double seconds)
         return before;
     }
     const int64_t callsCount = 1000; // what callers make of a document is no file
-    const auto time = int64_t(seconds * second);
-    own.budget = { leastMemory, 0, processorTime(), time / 6, time / 6, time / 6,
+    const auto time = int64_t(seconds * second), forAllParts = 16 * time; // of a book in a small file
+    own.budget = { leastMemory, 0, processorTime(), time / 6, time / 6, forAllParts,
         document && findExhausted(document) ? 0 : time, 0, nullptr, ctx, 0, false };
     kw_read_file_of(document ? document->read += callsCount : 0);
     own.budget.document = document;
@@ -271,7 +271,7 @@ void kw_read_file_of(int64_t bytes)
     const int64_t more = (std::max(budget.read + bytes, smallFile) - std::max(budget.read, smallFile))
         * timeForByte;
     budget.left += more;
-    budget.parts += more * timesForParts;
+    budget.parts += more;
     budget.read += bytes;
     if (budget.document)
         budget.document->read += bytes;

@@ -5,6 +5,7 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/mupdf/redirect.h"
+#include "engine/mupdf/time_limit.h"
 #include "engine/mupdf/undeclared.h"
 
 #include <algorithm>
@@ -77,10 +78,13 @@ int __wrap_extract_process(kw_extract *pages, int spacing, int rotation, int ima
 int __wrap_extract_write(kw_extract *pages, kw_extract_buffer *buffer)
 {
     const Waiting &all = waiting;
-    const int failed = all.pages == pages
-        ? __real_extract_process(pages, all.spacing, all.rotation, all.images)
-        : 0;
-    return failed ? failed : __real_extract_write(pages, buffer);
+    kw_grant_memory(1); // what it begins without getting any, it frees all the same
+    int failed = all.pages == pages ? __real_extract_process(pages, all.spacing, all.rotation, all.images)
+                                    : 0;
+    if (!failed)
+        failed = __real_extract_write(pages, buffer);
+    kw_grant_memory(-1);
+    return failed;
 }
 
 void __wrap_extract_end(kw_extract **pages)

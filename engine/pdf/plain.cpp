@@ -829,7 +829,8 @@ const Kind kinds[] = {
     { "Group", "透明组", "Type:* S:/Transparency/ CS:ColorSpace I:b ~K:b" },
     // 8.10.2, 8.7.3 and 9.6.4
     { "XObject", "图形",
-        "~Subtype:/Form/ FormType:n BBox!:[4n] Matrix:[6n] Resources:Resources Group:Group OC:Properties",
+        "~Subtype:/Form/ FormType:n BBox!:[4n] Matrix:[6n] Resources:Resources Group:Group OC:Properties "
+        "ProcSet:*",
         DRAWN_FORM },
     { "Pattern", "图案",
         "PatternType:n PaintType!:=12 TilingType!:=123 BBox!:[4n] XStep!:n YStep!:n Matrix:[6n] "
@@ -842,8 +843,9 @@ const Kind kinds[] = {
         "Mask:[*i]|Stencil Decode:[*n] SMask:Softmask ~SMaskInData:=0 OC:Properties",
         -1, &Search::judgePicture },
     { "Stencil", "图片",
-        "Subtype:/Image/ Width!:i Height!:i ~BitsPerComponent:=1 ImageMask!:b Decode:[2n] OC:Properties", -1,
-        &Search::judgePicture },
+        "Subtype:/Image/ Width!:i Height!:i ~BitsPerComponent:=1 ImageMask!:b Decode:[2n] OC:Properties "
+        "ColorSpace:*",
+        -1, &Search::judgePicture },
     { "Softmask", "蒙版",
         "Subtype:/Image/ Width!:i Height!:i ~ColorSpace:/DeviceGray/ BitsPerComponent:=1248@ ImageMask:0 "
         "Decode:[2n] Matte:[*n]",

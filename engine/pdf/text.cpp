@@ -155,7 +155,7 @@ public:
     {
         const float smallest = 2, reach = std::min(letter.size / 10, 2.f);
         const fz_point at = letter.from;
-        if (letter.size < smallest || !(std::fabs(at.x) < farthest && std::fabs(at.y) < farthest))
+        if (!(letter.size >= smallest) || !(std::fabs(at.x) < farthest && std::fabs(at.y) < farthest))
             return false;
         const float scale = cellsOfPoint(letter.size), x = (at.x + 2 * farthest) * scale,
                     y = (at.y + 2 * farthest) * scale, around = reach * scale;

@@ -1,5 +1,6 @@
 // Signing.
 #include "crypto/base64.h"
+#include "crypto/ses.h"
 #include "crypto/sm4crypto.h"
 #include "engine/ofd/sign/seal_picture.h"
 #include "engine/ofd/sign/sign.h"
@@ -76,11 +77,14 @@ struct SealOperation {
     {
         request.stamps = ofd_place_on_pages(sheets(), place, pages);
     }
-    // They notice a seal that its page hardly shows, though it has room for it. Parts of one are as they should
-    // be.
+    // They notice a seal that its page cuts off, unless it has no room for one of the seal's own size. Parts
+    // of one are as they should be.
     ofd_sheets sheets()
     {
-        const float nearly = 0.9f;
+        const float nearly = 0.9f, rounded = 1;
+        ses_seal stated;
+        const bool isStretched = ses_read_seal(der_from(request.seal), &stated)
+            && place.width > float(stated.width) + rounded;
         const ofd_sheets all = doc->kind->sheets(doc->ctx, doc);
         ofd_sheets noticing = all;
         noticing.stamp = [=](int page, const ofd_box &seal, bool own) {
@@ -89,7 +93,7 @@ struct SealOperation {
             isCut = isCut
                 || (!own
                     && (part.w * part.h < nearly * std::min(seal.w, sheet.w) * std::min(seal.h, sheet.h)
-                        || (seal.w > sheet.w && seal.h > sheet.h)));
+                        || (isStretched && seal.w > sheet.w && seal.h > sheet.h)));
             return all.stamp(page, seal, own);
         };
         return noticing;

@@ -223,19 +223,20 @@ TEST_F(Budget, NoSmallFileTakesLongOrMuchMemory)
     }
 }
 
-// Each page of a large file has some time of its own, and those of a small one share theirs.
+// Each page has some time of its own, but those of a small file not for ever.
 TEST_F(Budget, GrowsWithWhatThereIs)
 {
     const auto pages = [](int most) { // how many take their time
         int done = 0;
-        for (kw_begin_part(); done < most && work(0.03); kw_begin_part())
+        for (kw_begin_part(); done < most && work(0.005); kw_begin_part())
             ++done;
         return done;
     };
-    const kw_budget before = kw_open_budget(nullptr, nullptr, 0.3);
-    EXPECT_LT(pages(30), 20);
+    const kw_budget before = kw_open_budget(nullptr, nullptr, 0.05);
+    EXPECT_EQ(pages(60), 60);
+    EXPECT_LT(pages(600), 300);
     kw_read_file_of(2 << 20);
-    EXPECT_EQ(pages(30), 30);
+    EXPECT_EQ(pages(60), 60);
     EXPECT_TRUE(work(0.5));
     kw_close_budget(before);
 }

@@ -156,25 +156,20 @@ TEST(Sign, WhatIsNotSignedIsNotGood)
     partOf(changed, signature) = replaced(
         partOf(changed, signature), "/Doc_0/Res/a.png", "/../Doc_0/Res/a.png");
     EXPECT_EQ(codesOf(changed), "101");
-    // This document names a list of annotations that nobody has written yet.
+    // This document names a list of annotations that nobody has written yet: it is sealed as an empty one.
     PackageBuilder open = threePages();
     open.documentTail = "<ofd:Annotations>Annotations.xml</ofd:Annotations>";
     Signed annotated(open.file());
     ASSERT_EQ(annotated.sign(provider), KWPW_OK);
-    EXPECT_FALSE(kwpw_annots_are_sealed(annotated));
+    EXPECT_TRUE(kwpw_annots_are_sealed(annotated));
     Signed closed(threePages().file());
     ASSERT_EQ(closed.sign(provider), KWPW_OK);
     EXPECT_TRUE(kwpw_annots_are_sealed(closed)) << "it would have to name the list";
     changed = partsOf(annotated.save());
     EXPECT_EQ(codesOf(changed), "0");
-    changed.push_back({ "Doc_0/Annotations.xml",
-        PackageBuilder::root("Annotations")
-            + "<ofd:Page "
-              "PageID=\"100\"><ofd:FileLoc>Annots.xml</ofd:FileLoc></ofd:Page></ofd:Annotations>" });
-    Signed later(writeFile("later.ofd", zipOf(changed)));
-    EXPECT_EQ(later.verify(provider), "0");
-    EXPECT_EQ(kwpw_sign_get_open_parts(later, kwpw_get_sign_list(later)),
-        KWPW_OPEN_ANNOTATIONS | KWPW_OPEN_INFORMATION);
+    partOf(changed, "Doc_0/Annotations.xml") = PackageBuilder::root("Annotations")
+        + "<ofd:Page PageID=\"100\"><ofd:FileLoc>Annots.xml</ofd:FileLoc></ofd:Page></ofd:Annotations>";
+    EXPECT_EQ(Signed(writeFile("later.ofd", zipOf(changed))).verify(provider), "101");
     // The list of documents is not covered: it must not lead to another one.
     changed = parts;
     changed.push_back(

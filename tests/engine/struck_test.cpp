@@ -1,4 +1,5 @@
 // A document that was changed under its seal, and every road on which its pages leave the program.
+#include "crypto/digest.h"
 #include "engine/ofd/sign/signatures.h"
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/signed_document.h"
@@ -232,6 +233,19 @@ TEST(StruckSeals, DoubtGoesAlongAsASmallMark)
     }
 }
 
+// As other programs seal: annotations may come later.
+static void leaveAnnotationsOpen(const TestProvider &provider, const std::string &path)
+{
+    PackageParts parts = partsOf(path);
+    std::string &xml = partOf(parts, place + std::string("Signature.xml"));
+    const size_t begin = xml.find("<ofd:Reference FileRef=\"/Doc_0/Annotations.xml"),
+                 end = xml.find("</ofd:Reference>", begin);
+    xml.erase(begin, end + 16 - begin);
+    partOf(parts, place + std::string("SignedValue.dat")) = signedValue(
+        4, provider.seal, provider.signer, digest_of("SM3", der_from(xml)), "");
+    writeFile(path.substr(path.rfind('/') + 1), zipOf(parts));
+}
+
 // Whoever has masked a sealed document and saved it hears of the masks, and copies show the seal as it is.
 // What calls itself a mask and paints something is a change like any other.
 TEST(StruckSeals, MasksLeaveHonestSealsAsTheyAre)
@@ -244,7 +258,7 @@ TEST(StruckSeals, MasksLeaveHonestSealsAsTheyAre)
         [](kwpw_document *document, kwpw_sign *sign) { kwpw_verify_signature(document, *known, sign, 0); });
     const PdfFile pdf({ "1 1 1 rg" }, 210, 297);
     PackageBuilder package = threePages();
-    package.documentTail = "<ofd:Annotations>Annotations.xml</ofd:Annotations>"; // else sealed as well
+    package.documentTail = "<ofd:Annotations>Annotations.xml</ofd:Annotations>";
     for (const std::string kind : { "ofd", "pdf" })
         for (const int mask : { KWPW_ANNOT_SCREEN_MASK, KWPW_ANNOT_PAPER_MASK, KWPW_ANNOT_RECTANGLE_DS })
             for (const bool says : { false, true }) {
@@ -252,7 +266,10 @@ TEST(StruckSeals, MasksLeaveHonestSealsAsTheyAre)
                                   out = testFolder() + "/copy." + (kind == "ofd" ? "pdf" : "ofd");
                 Signed document(kind == "ofd" ? package.file() : pdf.name);
                 ASSERT_EQ(document.sign(provider, 1, 0.5f, 0.3f), KWPW_OK);
-                Signed open(document.save("sealed." + kind));
+                const std::string sealed = document.save("sealed." + kind);
+                if (kind == "ofd")
+                    leaveAnnotationsOpen(provider, sealed);
+                Signed open(sealed);
                 kwpw_page *page = kwpw_load_page(open, 1);
                 kwpw_annot *annot = kwpw_page_create_annot(page, mask);
                 const float side = 260, ink = says ? 0 : 1, colour[] = { ink, ink, ink, 1 };

@@ -450,10 +450,15 @@ class Operations:
     def png(self):
         self.convert('png')
 
-    def merge(self):
-        for format in ('pdf', 'ofd'):
-            names = (self.name + '\0').encode() * 2
-            self.ops.document_convert_files(self.file('merged.' + format), format.encode(), b'', names, len(names))
+    def merge(self, format):
+        names = (self.name + '\0').encode() * 2
+        self.ops.document_convert_files(self.file('merged.' + format), format.encode(), b'', names, len(names))
+
+    def merged_pdf(self):
+        self.merge('pdf')
+
+    def merged_ofd(self):
+        self.merge('ofd')
 
     def check(self):
         self.ops.judge_seals(self.document, 1)
@@ -487,8 +492,9 @@ class Operations:
         os.waitpid(done, 0)
 
 
+OWN = 'open', 'take', 'seal', 'merged_pdf', 'merged_ofd' # that open the file themselves
 OPERATIONS = ['open', 'draw', 'thumbnails', 'search', 'lists', 'pdf', 'ofd', 'txt', 'html', 'docx', 'png', 'check',
-              'print', 'take', 'join', 'merge', 'copy', 'save']
+              'print', 'take', 'join', 'merged_pdf', 'merged_ofd', 'copy', 'save']
 
 
 def measure(options, name, operation, folder):
@@ -508,10 +514,10 @@ def measure(options, name, operation, folder):
             os.dup2(pin_read, 0)
         work = Operations(options, name, folder)
         begin = time.process_time()
-        if operation not in ('open', 'take', 'seal'):
+        if operation not in OWN:
             work.open()
             begin = time.process_time()
-        if operation in ('open', 'take', 'seal') or work.document:
+        if operation in OWN or work.document:
             getattr(work, operation)()
         used = resource.getrusage(resource.RUSAGE_CHILDREN)
         os.write(writing, str(time.process_time() - begin + used.ru_utime + used.ru_stime).encode())

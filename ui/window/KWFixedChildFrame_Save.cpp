@@ -374,6 +374,12 @@ bool KWFixedChildFrame::saveAsGraySeal(const QString &fileName)
         return false;
     if (!mayCopy())
         return false;
+    if (changesFormat(m_document, fileName)) { // it is the document itself, but for the colour of its seals
+        tell(errorTitle,
+            QStringLiteral("这种副本只能保存为 %1 文件")
+                .arg(QString::fromLatin1(m_document->format().suffix).toUpper()));
+        return false;
+    }
     if (!fileName.isEmpty())
         return m_document->saveAsGraySeal(fileName);
     auto *dialog = new KWSaveAsDialog(this);

@@ -490,7 +490,10 @@ bool ofd_are_annots_sealed(fz_context *ctx, ofd_document *doc)
     if (changing.empty()) // the document has to name their list first
         changing.push_back(root);
     // So it does since the first one came, and what is stored will be broken.
-    const bool breaks = ofd_entry_state(ofd_lookup_entry(doc, root.c_str())) == ENTRY_CHANGED
+    ofd_entry *const own = ofd_lookup_entry(doc, root.c_str());
+    const bool isChanged = ofd_entry_state(own) == ENTRY_CHANGED;
+    ofd_drop_entry(ctx, own);
+    const bool breaks = isChanged
         && std::any_of(doc->signatures.begin(), doc->signatures.end(),
             [&](const ofd_signature *signature) { return ofd_names_part(ctx, doc, signature, root); });
     return breaks || ofd_is_sealed(ctx, doc, changing);

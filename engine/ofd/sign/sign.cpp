@@ -54,7 +54,7 @@ struct NewSignature {
     const bool plain;
     int id = 0;
     std::string folder = {}, list = {};             // of its files; the path of Signatures.xml
-    std::map<std::string, std::string> coming = {}; // its seal and the parts that will name it
+    std::map<std::string, std::string> coming = {}; // its seal, and parts that it changes or adds
 };
 
 // Answers why the package cannot take one, or 0.
@@ -373,8 +373,9 @@ int addReferences(fz_context *ctx, ofd_document *doc, ofd_provider *provider, co
     const oes_params *params = provider->table ? provider->table->params : nullptr;
     parts = coveredParts(
         ctx, doc, std::move(parts), made.list, request.plain || (params && params->closed_seal));
-    if (!request.plain)
-        parts.push_back({ made.folder + "Seal.esl", nullptr });
+    for (const auto &part : made.coming)
+        if (part.first != made.list && part.first != ofdPath)
+            parts.push_back({ part.first, nullptr });
     for (const ofd_saved_part &part : parts) {
         const std::string path = part.path();
         const auto found = made.coming.find(path);
@@ -502,6 +503,14 @@ int ofd_sign(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const o
     }
     if (!request.plain)
         made.coming[made.folder + "Seal.esl"] = request.seal;
+    // Lists that are named, and not there: whoever wrote them later would add to what is signed.
+    const char *const roots[] = { "CustomTags", "Attachments", "PageAnnot" };
+    const std::string annotations = ofd_get_annotations_path(ctx, doc);
+    for (const auto &[path, role] : ofd_list_shown_parts(ctx, doc))
+        if (role < PART_CONTENT && (role == PART_ANNOTATION || ofd_is_xml_name(path.c_str()))
+            && !ofd_has_part(ctx, doc, path))
+            made.coming[path] = bytesOf(
+                ctx, ofd_new_root(ctx, path == annotations ? "Annotations" : roots[role]));
     ofd_history_drop(ctx, doc);        // what is signed stays
     ofd_delete_unused_parts(ctx, doc); // saving would change what is signed
     ofd_cut_for_good(ctx, doc);
