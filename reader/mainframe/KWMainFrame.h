@@ -110,7 +110,7 @@ private:
     void updateCurrentFrame(); // its ribbon and panels, after a setting changed
 
     // Opening: KWMainFrame_Open.cpp.
-    QString askForFile();
+    QStringList askForFiles(bool several);
     bool isFull() const;
     bool showOpenDocument(const QString &name);
     IKWDocument *documentOf(IKWChildFrame *frame);

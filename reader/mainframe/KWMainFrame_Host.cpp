@@ -182,7 +182,7 @@ bool KWMainFrame::WebOpenLocal()
 
 QString KWMainFrame::WebOpenLocalDialog()
 {
-    const QString path = askForFile();
+    const QString path = askForFiles(false).value(0);
     KW_INFO(KWLogFileOperator, QStringLiteral("WebOpenLocalDialog: %1").arg(path));
     return path;
 }

@@ -75,18 +75,22 @@ bool KWMainFrame::tellFailure(const QString &text, const QString &title)
     return false;
 }
 
-QString KWMainFrame::askForFile()
+// Users may choose several, a host gets one.
+QStringList KWMainFrame::askForFiles(bool several)
 {
     QStringList patterns;
     for (const stFrameInfo &info : framesManager()->frames(this)) {
         for (const QString &suffix : info.frame->supportedSuffixes())
             patterns.append(QStringLiteral("*.") + suffix);
     }
-    const QString path = getOpenFileName(this, QStringLiteral("打开文件"), m_manager->lastOpenFilePath(),
-        QStringLiteral("支持的文件(%1)").arg(patterns.join(QLatin1Char(' '))));
-    if (!path.isEmpty())
-        m_manager->setLastOpenFilePath(QFileInfo(path).path());
-    return path;
+    const auto askBy = [&](const auto &dialog) {
+        return dialog(this, QStringLiteral("打开文件"), m_manager->lastOpenFilePath(),
+            QStringLiteral("支持的文件(%1)").arg(patterns.join(QLatin1Char(' '))));
+    };
+    const QStringList paths = several ? askBy(getOpenFileNames) : QStringList(askBy(getOpenFileName));
+    if (!paths.value(0).isEmpty())
+        m_manager->setLastOpenFilePath(QFileInfo(paths.first()).path());
+    return paths;
 }
 
 bool KWMainFrame::openFile(const QString &path) { return openOne(path, true); }
@@ -104,7 +108,7 @@ bool KWMainFrame::openOne(const QString &path, bool waits)
             name.replace(QLatin1Char('\\'), QLatin1Char('/'));
     }
     if (name.isEmpty())
-        name = askForFile();
+        name = askForFiles(false).value(0);
     if (name.isEmpty())
         return false;
     if (isWebUrl(name) ? showOpenDocument(name) : showFrame(name)) {
@@ -151,7 +155,10 @@ void KWMainFrame::openFiles(const QStringList &paths)
         return;
     m_opensFiles = true; // calls that come meanwhile only add to the list
     while (!m_toOpen.isEmpty()) {
-        if (!openOne(m_toOpen.takeFirst(), false) && isFull())
+        const QString path = m_toOpen.takeFirst();
+        if (path.isEmpty())
+            m_toOpen = askForFiles(true) + m_toOpen;
+        else if (!openOne(path, false) && isFull())
             m_toOpen.clear(); // the user has been told once
     }
     m_opensFiles = false;

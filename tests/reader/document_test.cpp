@@ -70,6 +70,19 @@ TEST_F(DocumentWindow, eachPluginOpensItsOwnKinds)
     EXPECT_EQ(window->titleBar()->navigationBar()->count(), 3);
 }
 
+TEST_F(DocumentWindow, severalFilesAreChosenAtOnce)
+{
+    const QStringList files{ write("a.ofd", ofdOf({ "a" })), write("b.pdf", pdfOf({ "b" })) };
+    QTimer::singleShot(0, [&files] {
+        auto *dialog = qobject_cast<QFileDialog *>(QApplication::activeModalWidget());
+        ASSERT_TRUE(dialog);
+        dialog->findChild<QLineEdit *>("fileNameEdit")->setText('"' + files.join("\" \"") + '"');
+        QMetaObject::invokeMethod(dialog, "accept");
+    });
+    window->openFiles({ QString() });
+    EXPECT_TRUE(window->findChildFrame(files[0]) && window->findChildFrame(files[1]));
+}
+
 TEST_F(DocumentWindow, aRecentFileThatIsGoneMayLeaveTheList)
 {
     const auto first = [] { return kwGlobal()->recentFileManager()->recentFiles().first().path; };

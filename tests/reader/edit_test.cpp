@@ -39,11 +39,15 @@ TEST_F(TypingInWindow, SavingKeepsWhatIsTyped)
     EXPECT_TRUE(frame->save());
     EXPECT_TRUE(this->editor(frame)) << "who saves goes on typing";
     EXPECT_EQ(frame->ribbonBar()->currentTab(), "ribb_tab_txtedittab");
-    const QString path = frame->getDoc()->filePath();
+    const QString path = folder.filePath("other.ofd");
+    EXPECT_TRUE(frame->saveFileAs(path));
+    ASSERT_TRUE(editor = this->editor(frame)) << "wherever he saves it";
+    QTest::keyClick(editor, Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_TRUE(frame->save()) << "and takes back what he had typed before";
     const QPointer<IKWFixedChildFrame> closing(frame);
     frame->closeTab();
     ASSERT_TRUE(goes(closing));
-    EXPECT_EQ(text(open(path)).toStdString(), "new bold page 1");
+    EXPECT_EQ(text(open(path)).toStdString(), "new page 1");
 }
 
 TEST_F(TypingInWindow, ClosingTheTabAsksAndForgets)

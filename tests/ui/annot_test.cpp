@@ -99,7 +99,7 @@ TEST(AnnotTools, AClickDrawsNothingAndEscapeGivesUp)
     EXPECT_EQ(view.count(), 0);
 }
 
-TEST(AnnotTools, APolygonEndsWithADoubleClick)
+TEST(AnnotTools, APolygonEndsWithADoubleClickOrWhenItIsSaved)
 {
     AnnotatedView view;
     view.choose(AnnotPolygon);
@@ -108,6 +108,11 @@ TEST(AnnotTools, APolygonEndsWithADoubleClick)
     QTest::mouseDClick(view.viewport(), Qt::LeftButton, {}, view.seenAt(250, 400));
     ASSERT_EQ(view.count(), 1);
     EXPECT_TRUE(view.first().rect.contains(QRectF(201, 301, 98, 98)));
+
+    for (QPoint corner : { QPoint(400, 300), QPoint(500, 300), QPoint(450, 400) })
+        QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, view.seenAt(corner.x(), corner.y()));
+    view.finishAnnotDrawing();
+    EXPECT_EQ(view.count(), 2) << "what is seen is stored";
 }
 
 TEST(AnnotTools, TextIsTypedOnThePageAndTypedInAgain)

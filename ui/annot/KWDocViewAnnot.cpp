@@ -13,6 +13,7 @@
 #include "ui/annot/KWDocViewModAnnot.h"
 #include "ui/annot/KWTextEditCtrl.h"
 #include "ui/view/PageTransform.h"
+#include "ui/widgets/Attendance.h"
 #include "ui/widgets/Composed.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
@@ -75,7 +76,8 @@ bool KWDocViewAnnot::mousePress(QMouseEvent *event)
     if (view()->mouseMode() != AnnotTool) {
         placeOnText(page, point);
     } else if (!m_sketch.page) {
-        m_sketch = AnnotSketch(page, { point, point }, *style());
+        if (!AnnotSketch::growsByClicks(type) || mayDraw(view(), type)) // nobody draws many corners in vain
+            m_sketch = AnnotSketch(page, { point, point }, *style());
     } else {
         m_sketch.drawn.last() = point;
         keepNoteOnPage();
@@ -144,16 +146,23 @@ void KWDocViewAnnot::endDrag()
         add();
 }
 
+// With the corners that stand: the last one follows the pointer.
+void KWDocViewAnnot::endShape()
+{
+    m_sketch.drawn.removeLast();
+    if (m_sketch.drawn.size() > 1)
+        add();
+    else
+        m_sketch = AnnotSketch();
+}
+
 // The last corner of a shape; its first click has set it already.
 bool KWDocViewAnnot::mouseDoubleClick(QMouseEvent *event)
 {
     if (event->button() != Qt::LeftButton || !m_sketch.page
         || !AnnotSketch::growsByClicks(m_sketch.style.type))
         return mousePress(event);
-    m_sketch.drawn.removeLast();
-    if (m_sketch.drawn.size() > 1)
-        add();
-    m_sketch = AnnotSketch();
+    endShape();
     emit view()->annotFinished();
     return true;
 }
@@ -476,9 +485,15 @@ void KWDocViewAnnot::leave()
     dropMovedText();
 }
 
+// A shape that is seen with its corners looks complete to who saves it or closes the document. A host that
+// stores one now and then leaves it to its user.
 std::function<void()> KWDocViewAnnot::finish()
 {
     const bool typing = isTyping();
+    if (!typing && m_sketch.page && AnnotSketch::growsByClicks(m_sketch.style.type) && !isHostCalling()) {
+        endShape();
+        return {};
+    }
     AnnotSketch sketch = m_sketch;
     if (typing)
         sketch.style = m_editor->typed(sketch.style);

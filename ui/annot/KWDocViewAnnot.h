@@ -43,6 +43,7 @@ private:
     QPointF placeOn(int page, QPointF viewport) const; // px, kept on the page
     void keepNoteOnPage();
     void endDrag();
+    void endShape();
     void add(); // what was drawn
     void placeOnText(int page, QPointF point);
     void openEditor();

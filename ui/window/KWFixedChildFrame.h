@@ -110,6 +110,7 @@ private:
     QString suffix() const; // of the files that it is saved to
     bool featuresLet(bool (KWFrameFeature::*may)());
     bool saveInPlace();
+    bool saveTyped(const std::function<bool()> &save);
     bool isOwnFile(const QString &path) const;
     bool mayCopy(); // tells when not
     bool saveCopy(const QString &fileName, bool embedFonts);

@@ -36,8 +36,15 @@ static bool isSameFile(const QString &a, const QString &b)
 
 bool KWFixedChildFrame::save()
 {
-    if (!m_document)
-        return false;
+    return m_document && saveTyped([this] {
+        return m_document->isModified() && featuresLet(&KWFrameFeature::maySave)
+            && saveFile(m_document->filePath(), false);
+    });
+}
+
+// With what is being typed, which goes on afterwards and can still be taken back.
+bool KWFixedChildFrame::saveTyped(const std::function<bool()> &save)
+{
     const auto goOnTyping = m_view->finishAnnotDrawing();
     const QPointer<KWFixedChildFrame> alive(this);
     const QPointer<IKWDocument> document(m_document);
@@ -47,8 +54,7 @@ bool KWFixedChildFrame::save()
             if (alive && document && m_document == document)
                 m_view->goOn(goOnTyping);
         });
-    const bool saved = m_document->isModified() && featuresLet(&KWFrameFeature::maySave)
-        && saveFile(m_document->filePath(), false);
+    const bool saved = save();
     if (typed) { // else another tab's work held up this one, and he is typing again
         typed->workEnded();
         typed->reopen();
@@ -153,9 +159,9 @@ bool KWFixedChildFrame::saveFileAs(const QString &fileName)
         if (target.isEmpty() || !acceptsUnsealedCopy(this, m_document, target))
             return false;
     }
-    m_view->finishAnnotDrawing();
-    const bool saved = saveCopy(target, filter == withFonts);
-    if (saved && !isWebUrl(target) && !isUnattended(this)) // the user's dialogs begin where he saved
+    const QPointer<KWFixedChildFrame> alive(this);
+    const bool saved = saveTyped([&] { return saveCopy(target, filter == withFonts); });
+    if (alive && saved && !isWebUrl(target) && !isUnattended(this)) // the user's dialogs begin where he saved
         global->setLastSaveFilePath(QFileInfo(target).path());
     return saved;
 }
