@@ -24,7 +24,6 @@
 #include <climits>
 #include <cmath>
 #include <cstring>
-#include <mupdf/ucdn.h>
 #include <strings.h>
 
 struct kw_format {
@@ -194,51 +193,11 @@ fz_point endOf(const fz_text *text, fz_matrix matrix)
 }
 thread_local fz_point latest; // of what was written
 
-// Such as in a cell of a table.
-bool isLoneDash(fz_context *ctx, const fz_text_span *span, int at)
+void writeWordsOf(fz_context *ctx, fz_device *to, const fz_text *text, fz_matrix matrix, fz_colorspace *space,
+    const float *colour, float alpha, fz_color_params colours)
 {
-    const int code = span->items[at].ucs, minus = 0x2212;
-    const auto goesOn = [&](int first) { // else the writer takes it for another piece
-        const fz_text_item &one = span->items[first], &next = span->items[first + 1];
-        const fz_point step = fz_transform_vector(
-            { next.x - one.x, next.y - one.y }, fz_invert_matrix(span->trm));
-        const float width = fz_advance_glyph(ctx, span->font, std::max(one.gid, 0), span->wmode);
-        return std::fabs(step.y) < 0.3f && std::fabs(step.x - width) < 0.01f;
-    };
-    const int before = at > 0 ? ucdn_get_general_category(uint32_t(span->items[at - 1].ucs)) : -1;
-    const bool endsWord = code == '-' && before >= UCDN_GENERAL_CATEGORY_LL
-        && before <= UCDN_GENERAL_CATEGORY_LU && goesOn(at - 1);
-    return code == minus || (code == '-' && !endsWord && !(at + 1 < span->len && goesOn(at)));
-}
-
-// The writer takes away a dash that ends a line, and cannot bear a line that had nothing else: what nobody
-// sees keeps it.
-void writeWordsAndDashes(fz_context *ctx, fz_device *to, const fz_text *text, fz_matrix matrix,
-    fz_colorspace *space, const float *colour, float alpha, fz_color_params colours)
-{
-    const int unseen = 0x200b;
-    fz_text *all = fz_new_text(ctx);
-    fz_try(ctx)
-    {
-        for (const fz_text_span *span = text->head; span; span = span->next)
-            for (int i = 0; i < span->len; ++i) {
-                const fz_text_item &item = span->items[i];
-                fz_matrix place = span->trm;
-                place.e = item.x;
-                place.f = item.y;
-                const auto add = [&](int code) {
-                    fz_show_glyph(ctx, all, span->font, place, item.gid, code, span->wmode, span->bidi_level,
-                        fz_bidi_direction(span->markup_dir), fz_text_language(span->language));
-                };
-                add(item.ucs);
-                if (isLoneDash(ctx, span, i))
-                    add(unseen);
-            }
-        latest = endOf(text, matrix);
-        writeWords(ctx, to, all, matrix, space, colour, alpha, colours);
-    }
-    fz_always(ctx) fz_drop_text(ctx, all);
-    fz_catch(ctx) fz_rethrow(ctx);
+    latest = endOf(text, matrix);
+    writeWords(ctx, to, text, matrix, space, colour, alpha, colours);
 }
 
 // Bold letters of fonts that have none are filled, and their line drawn besides.
@@ -303,6 +262,8 @@ fz_text *newTextAsRead(fz_context *ctx, const kwpw_text *read)
                 add(' ', size);
             for (int i = line.first; i < line.first + line.count; ++i)
                 add(read->chars[size_t(i)].code, size);
+            if (line.count == 1 && read->chars[size_t(line.first)].code == '-')
+                add(0x200b, size); // unseen: the writer takes away a dash that ends a line
             before = size;
         }
     }
@@ -341,7 +302,7 @@ void runTextFirst(fz_context *ctx, fz_page *page, const fz_text *text, fz_device
     writeImage = to->fill_image;
     to->fill_image = nullptr;
     to->fill_image_mask = nullptr;
-    to->fill_text = writeWordsAndDashes;
+    to->fill_text = writeWordsOf;
     to->stroke_text = writeOutlined;
     to->clip_text = [](fz_context *c, fz_device *device, const fz_text *words, fz_matrix matrix, fz_rect) {
         writeInBlack(c, device, words, matrix);

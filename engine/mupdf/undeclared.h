@@ -24,6 +24,17 @@ void fz_convert_fast_pixmap_samples(fz_context *ctx, const fz_pixmap *from, fz_p
 struct kw_extract;
 struct kw_extract_buffer;
 struct kw_extract_zip;
+struct kw_extract_letter {
+    double x, y;
+    unsigned code;
+    double rest[5];
+};
+struct kw_extract_span {
+    char before[0x68];
+    kw_extract_letter *letters;
+    int count;
+};
+kw_extract_letter *extract_span_char_last(kw_extract_span *span);
 int extract_process(kw_extract *pages, int spacing, int rotation, int images);
 int extract_write(kw_extract *pages, kw_extract_buffer *buffer);
 void extract_end(kw_extract **pages);

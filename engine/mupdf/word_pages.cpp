@@ -18,6 +18,7 @@ KW_REDIRECT(extract_process);
 KW_REDIRECT(extract_write);
 KW_REDIRECT(extract_end);
 KW_REDIRECT(extract_zip_write_file);
+KW_REDIRECT(extract_span_char_last);
 
 namespace {
 
@@ -100,4 +101,17 @@ int __wrap_extract_zip_write_file(kw_extract_zip *zip, const void *data, size_t 
         return __real_extract_zip_write_file(zip, data, size, name);
     const std::string xml = withSizes(std::string(static_cast<const char *>(data), size));
     return __real_extract_zip_write_file(zip, xml.data(), xml.size(), name);
+}
+
+// Who asks whether a line ends with a dash takes that away, and the line with it where it has nothing else, as in
+// the cell of a table. So a dash that stands alone is no dash.
+kw_extract_letter *__wrap_extract_span_char_last(kw_extract_span *span)
+{
+    static_assert(sizeof(kw_extract_letter) == 64, "as MuPDF has it");
+    static thread_local kw_extract_letter alone;
+    if (span->count > 1)
+        return __real_extract_span_char_last(span);
+    alone = span->count ? *span->letters : kw_extract_letter();
+    alone.code = alone.code == '-' || alone.code == 0x2212 ? 0x2010 : alone.code;
+    return &alone;
 }

@@ -408,7 +408,7 @@ TEST_F(Convert, WordProcessorsGetTheWholePage)
             cells += "<ofd:TextObject ID=\"" + number + "\" Boundary=\"20 " + std::to_string(row * 4)
                 + " 50 4\" Font=\"3\" Size=\"3\"><ofd:TextCode X=\"0\" Y=\"3\">"
                 + (row % 7 ? letter + number : "-") + "</ofd:TextCode></ofd:TextObject>";
-            all += row % 7 ? written + number : "-&#x200b;";
+            all += row % 7 ? written + number : letter == "a" ? "-" : "-&#x200b;";
         }
         PackageBuilder package;
         const std::string source = package.page(cells).file();
