@@ -23,7 +23,7 @@
 #include <system_error>
 #include <thread>
 #include <unistd.h>
-#include <unordered_set>
+#include <unordered_map>
 
 namespace {
 
@@ -47,7 +47,7 @@ struct steady_file {
 struct steady_reader {
     steady_file *file;
     bool owns_file;
-    std::unordered_set<int64_t> sound;
+    std::unordered_map<int64_t, int64_t> sound; // lengths by places
     unsigned char buffer[1 << 15];
 };
 
@@ -279,17 +279,28 @@ fz_stream *kw_open_private_file(fz_context *ctx, int file)
     return openReader(ctx, steady, true);
 }
 
-void kw_note_sound(const fz_stream *stream, int64_t place)
+void kw_note_sound(const fz_stream *stream, int64_t place, int64_t length)
 {
     steady_reader *reader = place > 0 ? readerOf(stream) : nullptr;
     if (reader)
-        reader->sound.insert(place);
+        reader->sound[place] = std::max(reader->sound[place], length);
 }
 
-bool kw_is_sound(const fz_stream *stream, int64_t place)
+bool kw_is_sound(const fz_stream *stream, int64_t place, int64_t length)
 {
     const steady_reader *reader = readerOf(stream);
-    return reader && reader->sound.count(place);
+    if (!reader)
+        return false;
+    const auto known = reader->sound.find(place);
+    return known != reader->sound.end() && known->second >= length;
+}
+
+void kw_hand_on_sound(const fz_stream *from, const fz_stream *copy)
+{
+    const steady_reader *const known = readerOf(from);
+    steady_reader *const reader = readerOf(copy);
+    if (known && reader)
+        reader->sound = known->sound;
 }
 
 void kw_close_unnamed(int file)

@@ -32,9 +32,11 @@ bool kw_is_steady(const fz_stream *stream);
 int kw_count_failures(const fz_stream *stream);
 
 // Streams in it that were unpacked without a fault, by their places: they need not be unpacked again to know
-// that they have none. Of other streams nothing is remembered.
-void kw_note_sound(const fz_stream *stream, int64_t place);
-bool kw_is_sound(const fz_stream *stream, int64_t place);
+// that they have none, and at least so many bytes. Of other streams nothing is remembered.
+void kw_note_sound(const fz_stream *stream, int64_t place, int64_t length = 0);
+bool kw_is_sound(const fz_stream *stream, int64_t place, int64_t length = 0);
+// For a copy of the same bytes.
+void kw_hand_on_sound(const fz_stream *from, const fz_stream *copy);
 
 // Closes a descriptor. When that is the end of a large file, nobody waits until it is cleared away.
 void kw_close_unnamed(int file);

@@ -1,5 +1,6 @@
 #include "engine/mupdf/stored_streams.h"
 
+#include "engine/fitz/errors.h"
 #include "engine/fitz/share_work.h"
 #include "engine/fitz/steady_file.h"
 #include "engine/mupdf/document_state.h"
@@ -141,6 +142,15 @@ bool kw_pdf_add_stored(
         return false;
     text->push_back({ entry->stm_ofs, size_t(length), filter != nullptr });
     return true;
+}
+
+bool kw_pdf_has_bytes(fz_context *ctx, pdf_document *pdf, pdf_obj *stream, size_t length)
+{
+    const pdf_xref_entry *const entry = pdf_get_xref_entry_no_null(ctx, pdf, pdf_to_num(ctx, stream));
+    if (!entry->stm_buf && kw_is_sound(pdf->file, entry->stm_ofs, int64_t(length)))
+        return true;
+    return kw_with(ctx, pdf_open_stream(ctx, stream), fz_drop_stream,
+        [=](fz_stream *bytes) { return fz_skip(ctx, bytes, length) == length; });
 }
 
 std::vector<size_t> kw_pdf_find_unusual(const fz_stream *file, const std::vector<kw_pdf_stored_text> &texts,

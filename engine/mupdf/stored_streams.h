@@ -22,6 +22,9 @@ using kw_pdf_stored_text = std::vector<kw_pdf_stored_stream>; // one behind the 
 bool kw_pdf_add_stored(
     fz_context *ctx, pdf_document *pdf, pdf_obj *stream, kw_pdf_stored_text *text, bool only_unpacks = false);
 
+// Whether the stream unpacks to that many bytes. What the search for damage has read is not read again.
+bool kw_pdf_has_bytes(fz_context *ctx, pdf_document *pdf, pdf_obj *stream, size_t length);
+
 // Those that `isUsual(index, text)`, which several threads ask at once, does not hold for; also what cannot
 // be read in this way.
 std::vector<size_t> kw_pdf_find_unusual(const fz_stream *file, const std::vector<kw_pdf_stored_text> &texts,

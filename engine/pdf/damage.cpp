@@ -116,6 +116,7 @@ void findTornObjects(fz_context *ctx, pdf_document *pdf, kw_losses *found)
 struct Stream {
     int number, page;        // the first that needs it; 0: it holds other objects
     bool is_drawing = false; // without a sum: only its words can tell
+    int64_t length = 0;      // that was unpacked here
 };
 
 struct Walk {
@@ -230,7 +231,7 @@ bool hasSum(fz_context *ctx, pdf_document *pdf, int number)
 }
 
 // Only a wrong sum counts: others read past a missing one, and past the last bytes.
-bool hasWrongSum(fz_context *ctx, pdf_document *pdf, int number)
+bool hasWrongSum(fz_context *ctx, pdf_document *pdf, int number, int64_t *length)
 {
     fz_stream *stream = nullptr;
     fz_var(stream);
@@ -242,6 +243,7 @@ bool hasWrongSum(fz_context *ctx, pdf_document *pdf, int number)
         for (const bool any = hasSum(ctx, pdf, number); any && fz_available(ctx, stream, piece);) {
             kw_spend(ctx, 16);
             stream->rp = stream->wp;
+            *length = fz_tell(ctx, stream);
         }
     }
     fz_always(ctx) fz_drop_stream(ctx, stream);
@@ -256,10 +258,10 @@ bool hasWrongSum(fz_context *ctx, pdf_document *pdf, int number)
     return kw_take_wrong_sum();
 }
 
-bool isTorn(fz_context *ctx, pdf_document *pdf, const Stream &stream)
+bool isTorn(fz_context *ctx, pdf_document *pdf, Stream &stream)
 {
     if (!stream.is_drawing)
-        return hasWrongSum(ctx, pdf, stream.number);
+        return hasWrongSum(ctx, pdf, stream.number, &stream.length);
     return kw_with(ctx, pdf_new_indirect(ctx, pdf, stream.number, 0), pdf_drop_obj,
         [ctx](pdf_obj *drawing) { return kw_pdf_is_drawing_torn(ctx, drawing); });
 }
@@ -295,13 +297,13 @@ template <class Each> void forTornStreams(fz_context *ctx, Walk *walk, const Eac
         walk->suspects.push_back(usual++);
     size_t next = 0;
     for (size_t i = 0; i < walk->streams.size(); ++i) {
-        const Stream &stream = walk->streams[i];
+        Stream &stream = walk->streams[i];
         const bool isSuspect = next < walk->suspects.size() && walk->suspects[next] == i;
         next += isSuspect;
         if (isSuspect && isTorn(ctx, walk->pdf, stream))
             each(stream);
         else
-            kw_note_sound(file, placeOf(ctx, walk, stream));
+            kw_note_sound(file, placeOf(ctx, walk, stream), stream.length);
     }
 }
 

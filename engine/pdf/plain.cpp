@@ -297,9 +297,7 @@ struct Search {
         if (!content)
             return;
         if (thing.samples) {
-            const size_t there = kw_with(ctx, pdf_open_stream(ctx, content), fz_drop_stream,
-                [&](fz_stream *samples) { return fz_skip(ctx, samples, thing.samples); });
-            if (there < thing.samples)
+            if (!kw_pdf_has_bytes(ctx, pdf, content, thing.samples))
                 note(drawings[drawing], IS_DRAWN, "图片的数据不完整");
             return;
         }

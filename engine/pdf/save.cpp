@@ -418,7 +418,13 @@ fz_buffer *kw_pdf_write_to_buffer(fz_context *ctx, pdf_document *pdf)
 
 fz_stream *kw_pdf_write_to_stream(fz_context *ctx, pdf_document *pdf)
 {
-    return kw_written_file(ctx, write, pdf, pdf->file_size);
+    const bool isCopy = pdf->file && !pdf_has_unsaved_changes(ctx, pdf);
+    return kw_with(
+        ctx, kw_written_file(ctx, write, pdf, pdf->file_size), fz_drop_stream, [=](fz_stream *written) {
+            if (isCopy)
+                kw_hand_on_sound(pdf->file, written);
+            return fz_keep_stream(ctx, written);
+        });
 }
 
 fz_stream *kw_pdf_write_anew_to_stream(fz_context *ctx, pdf_document *pdf)

@@ -267,7 +267,7 @@ TEST(Whole, AWordThatNoProgramWritesIsDamage)
 }
 
 // Each white row takes one bit. Programs also write fewer rows than the picture has, and bytes behind the mark
-// that ends them.
+// that ends them: such a picture is drawn anew below a seal.
 TEST(Whole, AFaxThatBreaksOffIsDamaged)
 {
     TestProvider provider;
@@ -276,10 +276,11 @@ TEST(Whole, AFaxThatBreaksOffIsDamaged)
     const struct {
         std::string fax;
         const char *damage;
+        bool stays;
     } cases[] = {
-        { rows + end, "" },
-        { half + end + std::string(40, 'x'), "" },
-        { half + "\2" + rows.substr(46) + end, "第 1 页有内容已损坏" },
+        { rows + end, "", true },
+        { half + end + std::string(40, 'x'), "", false },
+        { half + "\2" + rows.substr(46) + end, "第 1 页有内容已损坏", true },
     };
     const std::string picture = "/Type/XObject/Subtype/Image/Width 16/Height 720/BitsPerComponent 1/ColorSpace"
                                 "/DeviceGray/Filter/CCITTFaxDecode/DecodeParms<</K -1/Columns 16>>";
@@ -291,6 +292,8 @@ TEST(Whole, AFaxThatBreaksOffIsDamaged)
                     { 8, pdfStream("", "99 0 0 99 0 0 cm /I Do") }, { 9, pdfStream(picture, test.fax) } })));
         EXPECT_EQ(document.sign(provider) == KWPW_OK, !*test.damage) << document.message();
         EXPECT_EQ(kwpw_damage(document), test.damage);
+        const std::string kept = pdfObject(readFile(document.save()), 9);
+        EXPECT_EQ(kept.find(test.fax) != kept.npos, test.stays);
     }
 }
 
