@@ -123,7 +123,7 @@ void readUsed(fz_context *ctx, pdf_document *pdf, int number, Reading *all)
     const pdf_xref_entry *const entry = pdf_get_xref_entry_no_null(ctx, pdf, number);
     const int64_t pack = entry->type == 'o' ? entry->ofs : 0, begin = entry->type == 'n' ? entry->ofs : 0;
     const bool isNew = !entry->obj;
-    if (all->lostPacks.count(pack))
+    if (isNew && all->lostPacks.count(pack)) // all that can be read of one is read with the first
         return pdf_delete_object(ctx, pdf, number);
     fz_try(ctx)
     {

@@ -441,6 +441,21 @@ TEST(PreparedPdf, AWordForNothingCostsNoObjectPackedWithIt)
     EXPECT_EQ(Signed(document.save("sealed.pdf")).verify(provider), "0");
 }
 
+// The page names one that holds nothing, and then the colours that it draws with.
+TEST(PreparedPdf, WhatIsPackedWithNothingOutlivesASave)
+{
+    const std::string objects = "5 0 6 4 nil <</ColorSpace<</C[/Indexed/DeviceRGB 0<00FF00>]>>>>";
+    Signed document(writeFile("nothing.pdf",
+        "%PDF-1.5\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj\n2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj\n"
+        "3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources 6 0 R/Other 5 0 R>>endobj\n"
+        "4 0 obj\n"
+            + pdfStream("", "/C cs 0 sc 0 0 99 99 re f") + "\nendobj\n8 0 obj\n"
+            + pdfStream("/Type/ObjStm/N 2/First 8", objects) + "\nendobj\ntrailer<</Size 9/Root 1 0 R>>\n"));
+    EXPECT_EQ(colorAt(document, 1, 9, 9), "090");
+    ASSERT_EQ(kwpw_set_title(document, "changed"), KWPW_OK);
+    EXPECT_EQ(colorAt(Signed(document.save("saved.pdf")), 1, 9, 9), "090");
+}
+
 // Whatever is wrong with the file: what its tables list is shown, and nothing else that lies in it.
 TEST(PreparedPdf, ADamagedFileShowsNothingNew)
 {
